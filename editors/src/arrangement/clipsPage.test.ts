@@ -250,6 +250,18 @@ test("a fade follows the pointer also while the lanes are only stretched", async
   await page.locator(`[data-clip-id="${VOICE}"][data-active]`).waitFor();
 });
 
+test("a fade isn't set on a clip that was cut during the drag, which is told", async () => {
+  const { audioState, lengthBeats } = await clip(VOICE);
+  const cut = { ...audioState!, sourceDurationSeconds: audioState!.sourceDurationSeconds - 1 };
+  const handle = (await page.getByRole("slider", { name: "Fade in for Verse 1 take 3" }).boundingBox())!;
+  await drag([handle.x + handle.width / 2, handle.y + handle.height / 2], [BEAT, 0], () =>
+    updateElsewhere(VOICE, { audioState: cut, lengthBeats: lengthBeats - 2 }),
+  );
+  await expect.poll(async () => (await notices()).at(-1)).toContain("was cut or trimmed meanwhile");
+  expect((await clip(VOICE)).audioState).toEqual(cut);
+  await undo();
+});
+
 test("the editor draws the sound from edge to edge, where its handles and its playhead are", async () => {
   const edges = () =>
     page.locator(".source-detail canvas").evaluate((element) => {

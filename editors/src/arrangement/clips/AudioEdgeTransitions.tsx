@@ -46,11 +46,9 @@ export function AudioEdgeTransitions(props: AudioEdgeTransitionsProps) {
   const transitions = readTransitions(props, draft);
   const { duration, incoming, handles } = transitions;
 
-  function commit(change: Draft) {
+  function commit(change: Draft, edit = buildTransitionEdit(change, nextClip, tempoBpm)) {
     setDraft(change);
-    onCommit(buildTransitionEdit(change, nextClip, tempoBpm)).finally(() =>
-      setDraft((shown) => (shown === change ? null : shown)),
-    );
+    onCommit(edit).finally(() => setDraft((shown) => (shown === change ? null : shown)));
   }
 
   const beginDrag = useGesture((press) => {
@@ -70,7 +68,7 @@ export function AudioEdgeTransitions(props: AudioEdgeTransitionsProps) {
         change = { kind: handle.kind, seconds };
         setDraft(change);
       },
-      end: () => change && commit(change),
+      end: () => change && commit(change, unlessCut(clip, buildTransitionEdit(change, nextClip, tempoBpm))),
       cancel: () => setDraft(null),
     };
   });
@@ -182,6 +180,14 @@ const crossfadeSeconds = ({ audioState }: ClipRecord, next: ClipRecord | undefin
   const crossfade = audioState?.crossfadeToNext;
   return crossfade && crossfade.nextClipId === next?.id ? crossfade.durationSeconds : 0;
 };
+
+/** Another person may have cut the clip during the drag: a fade would land where nobody has put it. */
+const unlessCut =
+  (pressed: ClipRecord, edit: AudioClipEdit): AudioClipEdit =>
+  (clip) => {
+    if (clip.audioState?.sourceDurationSeconds === pressed.audioState?.sourceDurationSeconds) return edit(clip);
+    throw new Error(`“${clip.name}” was cut or trimmed meanwhile, so its fades stay as they were.`);
+  };
 
 const buildTransitionEdit =
   ({ kind, seconds }: Draft, nextClip: ClipRecord | undefined, tempo: ProjectTempo): AudioClipEdit =>

@@ -35,9 +35,12 @@ export function partedRecordingsNotice(before: AppView, after: AppView): readonl
 
 /** For the user, after another tempo. The former one lets the recordings meet again, but brings no crossfade back. */
 export function endedCrossfadesNotice(before: ProjectView, after: ProjectView): readonly string[] {
-  if (before.projectId !== after.projectId || countCrossfades(after) >= countCrossfades(before)) return [];
+  if (!haveCrossfadesEnded(before, after)) return [];
   return ["Crossfades have ended, since their recordings no longer meet. Only Undo brings them back."];
 }
+
+export const haveCrossfadesEnded = (before: ProjectView, after: ProjectView): boolean =>
+  before.projectId === after.projectId && countCrossfades(after) < countCrossfades(before);
 
 const countCrossfades = (view: ProjectView): number =>
   listProjectClips(view).filter(({ audioState }) => audioState?.crossfadeToNext).length;

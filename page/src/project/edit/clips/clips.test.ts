@@ -232,6 +232,7 @@ describe("a copy", () => {
       });
     await open([takeUntil(8)]);
     expect((await duplicateClip(TAKE)).startBeat).toBeCloseTo(7.95);
+    expect(clip(TAKE)!.audioState!.fadeOutSeconds).toBe(1);
     await open([takeUntil(7.7)]);
     expect((await duplicateClip(TAKE)).startBeat).toBeCloseTo(7.7);
     await open([takeUntil(7.7)]);
@@ -470,6 +471,25 @@ describe("a clip that goes", () => {
     refuse();
     await expect(splitClip(VERSE, 2)).rejects.toThrow("No");
     expect(getAppView().activeClipId).toBe(VERSE);
+  });
+
+  it("says so when a crossfade ends with the split", async () => {
+    const piece = (number: number, startBeat: number, state: object) =>
+      testClip(number, 3, {
+        startBeat,
+        lengthBeats: 4,
+        asset: { ...asset, assetId: testId(50) },
+        audioState: { ...audioState, sourceDurationSeconds: 2, fadeOutSeconds: 0, ...state },
+      });
+    const crossfadeToNext = { nextClipId: testId(14), durationSeconds: 1 };
+    const told: string[] = [];
+    const stop = onHistoryNotice(({ message }) => told.push(message));
+    await open([piece(13, 0, { crossfadeToNext }), piece(14, 4, { sourceStartSeconds: 2 })]);
+    await splitClip(TAKE, 1);
+    expect(told).toEqual([]);
+    await splitClip(testId(14), 4.5);
+    stop();
+    expect(told).toEqual(["A crossfade has ended, since the clip was split inside it. Undo brings it back."]);
   });
 });
 

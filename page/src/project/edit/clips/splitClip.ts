@@ -4,10 +4,14 @@ import { minimumAudioClipBeats } from "../../../appState/audioClipWindows.ts";
 import { readChosen } from "../../../appState/chosen.ts";
 import { submitClipSplit } from "../../core/commands/clipCommands.ts";
 import { FIRST_VERSION } from "../../core/commands/previewClipPatch.ts";
+import { postHistoryNotice } from "../../core/history/historyNotice.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
+import { haveCrossfadesEnded } from "../../read/recordingsNotice.ts";
 import { requireClip, requireOpenProjectId } from "../openEntities.ts";
 import { activeTempo, clipNamesOf, finiteBeat, SHORTEST_MIDI_CLIP_BEATS } from "./clipEditContext.ts";
 import { activateClip, openClip, reopenInsteadOf } from "./openClip.ts";
+
+const CROSSFADE_ENDED = "A crossfade has ended, since the clip was split inside it. Undo brings it back.";
 
 interface SplitPieces {
   readonly leftClip: ClipRecord;
@@ -29,7 +33,7 @@ export async function splitClip(clipId: string, beat: number): Promise<SplitPiec
   };
   // In a menu, it may be another than the chosen one.
   activateClip(clipId);
-  const before = readChosen();
+  const [before, viewBefore] = [readChosen(), getAppView()];
   const submission = submitClipSplit(
     projectId,
     { clipId, expectedVersion: clip.version, splitBeat, left, right: rightClip, rightClipName: rightClip.name },
@@ -42,6 +46,7 @@ export async function splitClip(clipId: string, beat: number): Promise<SplitPiec
     reopenInsteadOf(rightClip, before);
     throw error;
   }
+  if (haveCrossfadesEnded(viewBefore, getAppView())) postHistoryNotice({ type: "info", message: CROSSFADE_ENDED });
   const { clips } = getAppView().entities;
   return { leftClip: clips.get(clipId) ?? { ...clip, ...left }, rightClip: clips.get(rightClip.id) ?? rightClip };
 }
