@@ -721,7 +721,8 @@ it("no sound is thrown away, whatever is known of its place, and gaps before its
 it("names what a sound has taken the place of, also where that is only a part", async () => {
   const known = testClip(11, 1, { startBeat: 6, lengthBeats: 4 * knownSound.durationSeconds, asset: knownSound });
   const { notify, projectId } = await openRecording([known], [testTrack(1, { trackKind: "audio" })]);
-  const answer = await standInCapture().commitClip();
+  const host = standInCapture();
+  const answer = await host.commitClip();
   const importResult = { ...answer.importResult, ...knownSound };
   const placement = { placementBeat: 8, timingAvailable: true };
   const capture = { ...answer.capture, ...placement, frameCount: 1, outputFilePath: "take.wav" };
@@ -733,6 +734,12 @@ it("names what a sound has taken the place of, also where that is only a part", 
   };
   expect(await record()).toEqual([expect.stringContaining("has replaced a part of “Clip 11”.")]);
   expect(await record()).toEqual([expect.stringContaining("has replaced “Take”.")]);
+  // Undone before there was time to say so, it has replaced nothing.
+  host.forgetTake.mockImplementationOnce(async () => {
+    await undoLastChange();
+    return { ok: true };
+  });
+  expect(await record()).toEqual([]);
 });
 
 it("says so when nothing came in", async () => {

@@ -9,6 +9,7 @@ import {
   createAudioTrack,
   durationSecondsToBeats,
   findFreeClipStart,
+  isRestoringHistory,
   noteUserPlace,
   type UserPlace,
 } from "@corvane/page/project/edit";
@@ -86,14 +87,15 @@ export async function commitAudioTake(
   } catch (cause) {
     throw unsavedTakeError(cause);
   }
+  await forget(take);
   const { projectId, entities } = getAppView();
-  const covered = projectId === take.projectId ? clipsBefore : [];
+  // Who has undone the take meanwhile has it all back.
+  const covered = projectId === take.projectId && !isRestoringHistory() ? clipsBefore : [];
   const replaced = covered.filter(({ id }) => !entities.clips.has(id));
   const cut = covered.filter(
     ({ id, lengthBeats }) =>
       (entities.clips.get(id)?.lengthBeats ?? lengthBeats) < lengthBeats - AUDIO_CLIP_BEAT_EPSILON,
   );
-  await forget(take);
   if (newTrack) {
     const reason = hasTrack ? "Something else lies in your take's place." : "The track of your take was deleted.";
     notify("info", `${reason} The take is on the new track "${newTrack.name}".`);

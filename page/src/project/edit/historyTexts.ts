@@ -26,9 +26,10 @@ const TEXTS = {
     undo: "Undo didn't put every clip back as it was: others are in the way.",
     redo: "Redo didn't put every clip back as it was: others are in the way.",
   },
+  // What was done stays true when the next step says the opposite.
   agentRevert: {
-    undo: "Undone: the agent’s changes that you had taken back are there again.",
-    redo: "Redone: the agent’s changes are taken back again.",
+    undo: "Undone: this brought back the agent’s changes that you had taken back.",
+    redo: "Redone: this took the agent’s changes back again.",
   },
   newTrack: {
     undo: "Undone on a new track: other clips are in the old place.",
