@@ -367,12 +367,14 @@ it("pays for a sound only when it has a place, and puts it there once", async ()
   asked += 1;
 
   answer = studio.hold("generated-audio/generate-audio");
-  const loop = sample({ startBeat: 60, request: { kind: "loop", prompt: "A roll", bars: 1 } });
+  // The agent's numbers are rounded: the clip before it ends at beat 44.
+  const loop = sample({ startBeat: 43.999, request: { kind: "loop", prompt: "A roll", bars: 1 } });
   await vi.waitFor(() => expect(studio.countOf("generated-audio/generate-audio")).toBe(asked + 1));
   await edit({ type: "project.update", updates: { tempo: 90 } });
   answer();
   expect(await loop).toMatchObject({ data: { warnings: [expect.stringMatching(/made for 120 BPM, .* 90 by now/)] } });
   await edit({ type: "project.update", updates: { tempo: 120 } });
+  expect(clips().at(-1)).toMatchObject({ startBeat: 44 });
   for (const { id: clipId, startBeat } of clips()) if (startBeat >= 40) await edit({ type: "clip.delete", clipId });
   asked += 1;
 

@@ -229,6 +229,12 @@ it("puts a picked file where there is room, once", async () => {
   expect(registry.size).toBe(0);
 });
 
+it("puts a picked file right behind a clip that ends a rounding after the place it is to have", async () => {
+  const { result, press } = ask({ action: "import_audio", trackName: "Voice", startBeat: 3.999 });
+  await press("open_picker");
+  expect(await result).toMatchObject({ status: "success", data: { startBeat: 4 } });
+});
+
 it("finds the track and the clip that the user has renamed before answering", async () => {
   const importing = ask({ action: "import_audio", trackName: "Voice" });
   const playing = ask({ action: "record_midi", trackName: "Track 1", clipName: "Verse" });

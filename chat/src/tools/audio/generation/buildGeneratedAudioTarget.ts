@@ -19,6 +19,7 @@ import {
   type SoundGenerationContext,
   soundGenerationContextSchema,
 } from "@corvane/sound-catalog";
+import { behindRoundedEnd } from "../../edit/arrangement/roundedEnds.ts";
 import { buildToolProjectState } from "../../toolProjectState.ts";
 
 /** Where the sound will go, and what is asked for: all that can be refused is refused before a generation is paid for. */
@@ -44,7 +45,10 @@ export function buildGeneratedAudioTarget(
   const lengthBeats = secondsToAudioBeats(requestedSeconds(fullRequest), state.project.tempo);
   const { arrangementCursor: cursor } = snapshot;
   const preferredStartBeat = cursor?.trackId === track.id ? cursor.beat : 0;
-  const start = startBeat ?? findFreeClipStart({ preferredStartBeat, lengthBeats, existingClips });
+  const start =
+    startBeat === undefined
+      ? findFreeClipStart({ preferredStartBeat, lengthBeats, existingClips })
+      : behindRoundedEnd(startBeat, existingClips, state.project.tempo);
   assertClipHasRoom(state, { id: clipId, trackId: track.id, startBeat: start, lengthBeats });
   const name = firstAvailableDisplayName(
     clipName ?? (request.kind === "loop" ? "Generated Loop" : "Generated Sample"),

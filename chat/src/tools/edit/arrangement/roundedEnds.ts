@@ -28,3 +28,13 @@ export function withoutRoundedEnd(
   const { sourceStartSeconds, sourceDurationSeconds } = window.audioState;
   return { audioState: withFittingFades({ ...clip.audioState, sourceStartSeconds, sourceDurationSeconds }) };
 }
+
+/** Where a new sound begins: right behind a clip that ends a rounding after the beat that the agent asks for. */
+export function behindRoundedEnd(startBeat: number, onTrack: readonly ClipRecord[], tempo: ProjectTempo): number {
+  const latest = startBeat + secondsToAudioBeats(ROUNDING_SECONDS, tempo);
+  const ends = onTrack
+    .filter((clip) => clip.startBeat < startBeat)
+    .map((clip) => clip.startBeat + clip.lengthBeats)
+    .filter((end) => end <= latest);
+  return Math.max(startBeat, ...ends);
+}

@@ -3,6 +3,7 @@ import { EMPTY_RAVOSCRIPT } from "@corvane/midi-shared";
 import { clampTempoBpm } from "@corvane/page/api";
 import { durationSecondsToBeats, findFreeClipStart, toClipAssetReference } from "@corvane/page/project/edit";
 import { createAudioClipState, firstAvailableDisplayName, isAudioTrack } from "@corvane/project-ops";
+import { behindRoundedEnd } from "../../edit/arrangement/roundedEnds.ts";
 import type { ProjectToolPort } from "../../ports/projectToolPort.ts";
 import { buildToolProjectState } from "../../toolProjectState.ts";
 import { type MediaTarget, resolveMediaTrack } from "../requests/mediaTracks.ts";
@@ -44,7 +45,7 @@ export async function commitAgentAudioClip(clip: AgentAudioClip): Promise<Commit
   // A file goes where the agent wants it or nowhere. A take is there already, and needs a place.
   const hasPlace = !isTake && clip.startBeat !== undefined;
   const startBeat = hasPlace
-    ? preferredStartBeat
+    ? behindRoundedEnd(preferredStartBeat, existingClips, tempo)
     : findFreeClipStart({ preferredStartBeat, lengthBeats, existingClips });
   const name = firstAvailableDisplayName(
     clip.clipName?.trim() || importResult.clipName.trim() || "Audio",
