@@ -1,5 +1,6 @@
 import { shellStore } from "@corvane/page/appState";
 import { initializationStore, sessionStore } from "@corvane/page/session";
+import { Button } from "@corvane/page/ui";
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
@@ -39,7 +40,7 @@ export function ChatPanel({ modelControl, pendingPrompt, onClearPendingPrompt, i
   const needsModel = useNeedsModel();
   const isEmpty = !isLoading && messages.length === 0 && !isAssistantBusy && !chat.queuedFollowUp;
   const prompt = chatStore.use.startPrompt();
-  const { scroller, onScroll, follow } = useStickToEnd(currentChatId, messages, !isEmpty);
+  const { scroller, onScroll, follow, isWaitingBelow } = useStickToEnd(currentChatId, messages, !isEmpty);
   const send: SendMessage = (text, options) => {
     follow();
     return onSendMessage(text, options);
@@ -87,6 +88,11 @@ export function ChatPanel({ modelControl, pendingPrompt, onClearPendingPrompt, i
               <ChatMessageList isLoading={isLoading} />
             </div>
           </div>
+          {isWaitingBelow && (
+            <Button className="chat-waiting" icon="chevron-down" onClick={follow}>
+              The agent waits for your answer
+            </Button>
+          )}
           <PanelComposer modelControl={modelControl} onSendMessage={send} intake={intake} />
         </>
       )}

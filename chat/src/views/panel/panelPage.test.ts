@@ -317,6 +317,15 @@ it("shows the beginning of a question that is longer than the view, and the end 
   });
   await pause(200);
   expect((await topOf(question)) - (await topOf(list))).toBe(-700);
+  // Whoever reads further up is told that the agent can't go on.
+  const waits = button("The agent waits for your answer");
+  await question.evaluate((form) => {
+    form.style.marginTop = "3000px";
+    form.closest("[data-chat-message-list]")!.scrollTo(0, 0);
+  });
+  await waits.click();
+  await expect.poll(async () => (await topOf(question)) - (await topOf(list))).toBe(0);
+  await waits.waitFor({ state: "detached" });
   await question.evaluate((form) => form.remove());
   await expect.poll(distanceToEnd).toBe(0);
 });

@@ -12,6 +12,8 @@ interface StickToEnd {
   readonly onScroll: () => void;
   /** Goes to the end and stays there. */
   readonly follow: () => void;
+  /** Whoever has scrolled up doesn't see that the agent can't go on without them. */
+  readonly isWaitingBelow: boolean;
 }
 
 /** Keeps the newest message in view until the user scrolls away from it. Another chat opens at its end. */
@@ -20,10 +22,17 @@ export function useStickToEnd(chatId: string | null, messages: readonly unknown[
   const isFollowing = useRef(true);
   const lastTop = useRef(0);
   const question = useRef<{ readonly shown: Element | null; hasReadOn: boolean }>({ shown: null, hasReadOn: false });
+  const [isWaitingBelow, setWaitingBelow] = useState(false);
   const [{ onScroll, follow, keepUp }] = useState(() => {
+    const noteWaiting = (list: HTMLElement) => {
+      const waiting = list.querySelector(WAITING);
+      const { bottom } = list.getBoundingClientRect();
+      setWaitingBelow(waiting !== null && waiting.getBoundingClientRect().top >= bottom);
+    };
     const keepUp = () => {
       const { current } = scroller;
-      if (!current || !isFollowing.current) return;
+      if (!current) return;
+      if (!isFollowing.current) return noteWaiting(current);
       const waiting = current.querySelector(WAITING);
       if (waiting !== question.current.shown) question.current = { shown: waiting, hasReadOn: false };
       const hiddenAbove = () =>
@@ -47,10 +56,12 @@ export function useStickToEnd(chatId: string | null, messages: readonly unknown[
         else if (scrollTop < lastTop.current - 2) isFollowing.current = false;
         if (question.current.shown && scrollTop > lastTop.current + 2) question.current.hasReadOn = true;
         lastTop.current = scrollTop;
+        noteWaiting(current);
       },
       follow() {
         isFollowing.current = true;
         question.current.hasReadOn = false;
+        setWaitingBelow(false);
         keepUp();
       },
     };
@@ -67,5 +78,5 @@ export function useStickToEnd(chatId: string | null, messages: readonly unknown[
     if (current.firstElementChild) observer.observe(current.firstElementChild);
     return () => observer.disconnect();
   }, [isShown, keepUp]);
-  return { scroller, onScroll, follow };
+  return { scroller, onScroll, follow, isWaitingBelow };
 }
