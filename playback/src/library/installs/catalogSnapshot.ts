@@ -1,4 +1,5 @@
 import type { DeviceKind } from "@corvane/sound-catalog";
+import { drumKitSamplePaths } from "../drums/drumKits.ts";
 import { deviceKindOfInstrument, deviceKindOfManifestPreset } from "../manifest/deviceKindOfInstrument.ts";
 import { getInstrumentManifest } from "../manifest/instrumentManifest.ts";
 import type { InstrumentManifest } from "../manifest/manifestFile.ts";
@@ -67,7 +68,8 @@ const snapshotOf = ({ version, instruments, presets }: InstrumentManifest, cache
     category,
     deviceKind: deviceKindOfInstrument({ instrumentId: id, category, deviceKind }),
     description,
-    sampleCount: samples.length,
+    // The library lists none for the built-in kits.
+    sampleCount: samples.length || drumKitSamplePaths(id).length,
   })),
   presets: presets.map((preset) => ({
     id: preset.id,

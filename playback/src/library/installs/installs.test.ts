@@ -84,6 +84,11 @@ describe("with the instruments of the hosted service", () => {
         "GrandPiano:default": { summary: "Piano · 902 samples · C0–C8 · 44.1 kHz · Mono · 14.4 MB" },
       },
     });
+    const countSamples = async () => {
+      const { instruments } = (await library.instrumentInstallService.getCatalogSnapshot())!;
+      return instruments.find(({ id }) => id === "AcousticDrumKit")?.sampleCount;
+    };
+    expect(await second.evaluate(countSamples)).toBe(11);
     await second.close();
 
     await context.setOffline(true);
