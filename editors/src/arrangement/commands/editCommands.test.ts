@@ -44,7 +44,7 @@ const earlyTake = {
   startBeat: 16 - early,
   lengthBeats: 8 + early,
   asset: testAsset,
-  audioState: testAudioState({ sourceStartSeconds: 2, sourceDurationSeconds: (8 + early) / 2 }),
+  audioState: testAudioState({ sourceStartSeconds: 2, sourceDurationSeconds: (8 + early) / 2, fadeOutSeconds: 1 }),
 };
 let page: StudioPage;
 let isDragging = false;
@@ -358,6 +358,7 @@ test("a section with a take that began with an early first hit is copied in time
   ]);
   // Right behind them, and where the song begins.
   await run("edit.duplicate");
+  expect(listTrackClips(getAppView(), KEYS).map(({ audioState }) => audioState!.fadeOutSeconds)).toEqual([1, 1, 1]);
   await pasteAt(0);
   expect([starts(BASS), starts(KEYS)]).toEqual([
     [0, 16, 32, 40],

@@ -21,6 +21,7 @@ export {
   trimAudioClipOps,
   trimAudioClipRightOps,
 } from "./clips/audioTrims.ts";
+export { keepFadeOut } from "./clips/clearSpanOps.ts";
 export { commitActiveScript, writeClipScript } from "./clips/commitClipScript.ts";
 export { copyOfClip, cutClip, duplicateClip, findPastePlace, type PastePlace, pasteClip } from "./clips/copyClip.ts";
 export { createMidiClip } from "./clips/createMidiClip.ts";

@@ -1,6 +1,6 @@
 import { normalizeRavoScript } from "@corvane/midi-shared";
 import { clipCreateOp, type IntentPatch, previewClipPatchFromOps } from "@corvane/page/project/core";
-import { applyClipOpsToList } from "@corvane/page/project/edit";
+import { applyClipOpsToList, keepFadeOut } from "@corvane/page/project/edit";
 import {
   AUDIO_CLIP_BEAT_EPSILON,
   atSlowestTempo,
@@ -151,7 +151,7 @@ export function clearSpanBetween(
     createClipId: () => crypto.randomUUID(),
     // As they are called by now: one that has changed its track may have got another name.
     reservedNames: placed.map(({ name }) => name),
-  });
+  }).map((operation) => keepFadeOut(operation, standing));
 }
 
 export const playedBeats = (

@@ -34,7 +34,7 @@ export function clearSpanOps(
 type ClearSpanOperation = ReturnType<typeof buildClearSpanOps>[number];
 
 /** A sound that only gives way to the next one's early first hit still fades out. */
-function keepFadeOut(operation: ClearSpanOperation, standing: readonly ClipRecord[]): ClearSpanOperation {
+export function keepFadeOut(operation: ClearSpanOperation, standing: readonly ClipRecord[]): ClearSpanOperation {
   if (operation.type !== "clip.update") return operation;
   const { clipId, patch } = operation;
   const clip = standing.find((each) => each.id === clipId);
