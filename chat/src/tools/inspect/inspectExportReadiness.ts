@@ -41,6 +41,14 @@ export async function runInspectExportReadiness(
           code: "INSTRUMENT_DOWNLOADING",
           message: `“${displayName}” is still being downloaded. An export waits for it, and fails if it doesn't arrive.`,
         }));
+      const soloed = [...context.port.getSnapshot().entities.tracks.values()].filter(({ solo }) => solo);
+      if (kind === "mix" && soloed.length > 0) {
+        const names = soloed.map(({ name }) => `“${name}”`).join(", ");
+        warnings.push({
+          code: "TRACKS_SOLOED",
+          message: `Solo is on for ${names}, so an exported mix holds nothing else. If the whole song is wanted, turn it off first.`,
+        });
+      }
       const data = {
         projectRevision: workingGeneration,
         ...readiness,

@@ -240,6 +240,14 @@ it("reads the transport, the assets and the export's readiness for one state of 
   expect(awaiting.data).toMatchObject({ blockers: expect.not.arrayContaining([missing]) });
   expect(awaiting.warnings).toMatchObject([{ code: "INSTRUMENT_DOWNLOADING" }]);
 
+  const solo = { type: "track.update" as const, trackId: uuid("a", 5), updates: { solo: true } };
+  await port.applyProjectOperations({ operations: [solo], expectedWorkingGeneration: port.getWorkingGeneration() });
+  const soloed = { code: "TRACKS_SOLOED", message: expect.stringContaining("Solo is on for “Keys”") };
+  const warningsOf = async (formatHint: string) =>
+    (await runInspectExportReadiness({ formatHint }, contextOf())).warnings;
+  expect(await warningsOf("wav")).toMatchObject(expect.arrayContaining([soloed]));
+  expect(await warningsOf("midi")).toBeUndefined();
+
   const slow = contextOf({
     async getExportReadiness(query) {
       const readiness = await port.getExportReadiness(query);
