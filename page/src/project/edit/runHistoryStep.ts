@@ -219,7 +219,7 @@ function settleApplied(
   history: UndoHistory,
   entry: HistoryEntry,
   { direction, recordedSteps }: HistoryPress,
-  { requestKey, step, isStepKept, skipped, meterSkipped, placesTaken, onNewTrack }: AcceptedCommand,
+  { requestKey, step, isStepKept, restored, skipped, meterSkipped, placesTaken, onNewTrack }: AcceptedCommand,
 ): StepEnd {
   entry.isPassedOver = false;
   if (step) {
@@ -236,7 +236,8 @@ function settleApplied(
   if (meterSkipped > 0) tellHistory("info", "meter", direction);
   else if (skipped > 0) tellHistory("info", placesTaken ? "partlyCovered" : "partial", direction);
   if (!step) tellHistory("warn", "noRecord", direction);
-  return "done";
+  // Others had done that already, and have only been told.
+  return restored + skipped + meterSkipped === 0 ? "skip" : "done";
 }
 
 const turned = (step: HistoryStepBasis | KeptStep): HistoryStepBasis | KeptStep =>

@@ -89,6 +89,33 @@ it("undoes to what the other has made before an edit was sent", async () => {
   await bothShow("Theirs");
 });
 
+it("goes on to the edit before where the other has already moved a clip back, which stays there when that is undone, too", async () => {
+  const [trackId, clipId] = [crypto.randomUUID(), crypto.randomUUID()];
+  const clip = { id: clipId, trackId, name: "Verse", ravoscript: "", startBeat: 0, lengthBeats: 8 };
+  await openTogether([
+    { type: "track.create", track: { id: trackId, name: "Bass" } },
+    { type: "clip.create", clip },
+  ]);
+  const bothShow = async (name: string, startBeat: number) => {
+    for (const studio of [desk, laptop]) {
+      await vi.waitFor(() =>
+        expect([names(studio), studio.page.shownClips()[0]?.startBeat]).toEqual([[name], startBeat]),
+      );
+    }
+  };
+  const move = (startBeat: number): ProjectOperation => ({ type: "clip.move", clipId, startBeat });
+  await laptop.page.edit([{ type: "track.update", trackId, updates: { name: "Lead" } }]);
+  await laptop.page.edit([move(8)]);
+  await bothShow("Lead", 8);
+  await desk.page.edit([move(0)]);
+  await bothShow("Lead", 0);
+  await laptop.page.undo();
+  await bothShow("Bass", 0);
+  await desk.page.undo();
+  await laptop.page.boot();
+  await bothShow("Bass", 0);
+});
+
 it("keeps the piece open that somebody works on when the other has made the same cut before", async () => {
   const [trackId, clipId] = [crypto.randomUUID(), crypto.randomUUID()];
   const clip = { id: clipId, trackId, name: "Verse", ravoscript: "", startBeat: 0, lengthBeats: 8 };

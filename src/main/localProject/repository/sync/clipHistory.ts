@@ -19,7 +19,7 @@ import {
 } from "@corvane/project-ops";
 import { afterOps, isAt, isUpTo } from "./carriedCuts.ts";
 import { isSameTime, turnsForCuts } from "./heardSounds.ts";
-import { doesNothing } from "./idleOperation.ts";
+import { doesNothing, isUndoTold } from "./idleOperation.ts";
 import { haveSameContent } from "./remadeParts.ts";
 
 // What clips would be without an edit: each edit is kept as what it did to the parts of a clip (put there, turned around its middle,
@@ -161,7 +161,11 @@ function withDeeds(
   if (history.tempo !== empty.tempo) return atTempo(history, empty.tempo);
   const [was, is] = [clipsChanged(before, after), clipsChanged(after, before)];
   const changed = [...new Set([...was.keys(), ...is.keys()])];
-  if (changed.length === 0) return history;
+  if (changed.length === 0) {
+    if (!isUndoTold(ops) || (edit.isOwn && areOff(history, takesBack))) return history;
+    const turned = edit.isOwn ? editsBehind(history, takesBack) : findHidden(history);
+    return turned.length > 0 ? withTurned(history, edit, turned) : history;
+  }
   const roots = rootsOf(history, changed);
   const known = withFound(history, [...was.values()], roots);
   if (!known) {
@@ -171,10 +175,7 @@ function withDeeds(
   const clips = likely.some((ids) => ids.length > 0) ? clipsById(after) : is;
   const replay = replayer(known, new Set(likely.flat()));
   const turned = likely.find((ids) => ids.length > 0 && leadsTo(known, ids, clips, roots, replay));
-  if (turned) {
-    const undo = { ...edit, deeds: [], roots: new Set<string>(), turns: turned, hasDoneMore: false };
-    return { ...known, edits: [...known.edits, undo] };
-  }
+  if (turned) return withTurned(known, edit, turned);
   // What others had deleted or trimmed off can come back in a new clip.
   const isMade = ops.some(({ type }) => type === "clip.create");
   const world = worldOf(known, [], isMade ? undefined : roots);
@@ -193,6 +194,25 @@ function withDeeds(
   const runs = runsOf(worldOf(reached, [], roots.union(own.roots)));
   return isLike(runs, is, changed) ? reached : empty;
 }
+
+function withTurned(history: ClipHistory, edit: Omit<Taken, "takesBack">, turns: readonly string[]): ClipHistory {
+  const undo = { ...edit, deeds: [], roots: new Set<string>(), turns, hasDoneMore: false };
+  return { ...history, edits: [...history.edits, undo] };
+}
+
+/** The last edit of others that stands and without which the clips would be the same. */
+function findHidden(history: ClipHistory): readonly string[] {
+  const off = editsOff(history);
+  const standing = history.edits.filter(({ id, isOwn, deeds }) => !isOwn && deeds.length > 0 && !off.has(id));
+  const tried = standing.slice(-MOST_TRIED).reverse();
+  const found = tried.find(({ id, roots }) => {
+    const [was, is] = [[], [id]].map((turns) => runsOf(worldOf(history, turns, roots)));
+    return was!.size === is!.size && [...was!].every(([id, run]) => is!.has(id) && isSameRun(run, is!.get(id)!));
+  });
+  return found ? [found.id] : [];
+}
+
+const isSameRun = (one: Run, other: Run): boolean => isSameClip(one, clipOf(other, other[0].clip));
 
 export const isOfClips = ({ type }: ProjectOperation): boolean => type.startsWith("clip.");
 
@@ -247,7 +267,10 @@ function findTakenBack(history: ClipHistory, roots: ReadonlySet<string>): readon
   // An undo goes back from the last edit that stands, a redo from what was taken back last.
   const standing = edits.flatMap(({ id }) => (off.has(id) ? [] : id));
   const tried = new Set([standing, [...off]].flatMap((ids) => ids.slice(-MOST_TRIED)));
-  const found = edits.filter(({ id }) => tried.has(id)).reverse();
+  // What was undone here, nobody else does again: they have put a clip in the same place.
+  const turnedHere = new Map(history.edits.flatMap(({ turns, isOwn }) => turns.map((id) => [id, isOwn] as const)));
+  const isLeftOff = ({ id, isOwn }: ClipEdit) => isOwn && off.has(id) && turnedHere.get(id) === true;
+  const found = edits.filter((edit) => tried.has(edit.id) && !isLeftOff(edit)).reverse();
   return [...found.filter(({ isOwn }) => !isOwn), ...found.filter(({ isOwn }) => isOwn)].map(({ id }) => id);
 }
 
@@ -733,13 +756,13 @@ export function haveOthersChanged(
   );
 }
 
-/** Whether others have done already what turning these edits over is to do: they aren't any more as the last of them left them. */
-export function areTurned(history: ClipHistory, ids: readonly string[]): boolean {
+/** Whether the last of these edits has left them undone: who turns them over does them again. */
+export function wereOff(history: ClipHistory, ids: readonly string[]): boolean {
   const last = history.edits.findLastIndex(({ id }) => ids.includes(id));
-  return areOff(history, ids) !== areOff({ ...history, edits: history.edits.slice(0, last + 1) }, ids);
+  return areOff({ ...history, edits: history.edits.slice(0, last + 1) }, ids);
 }
 
-function areOff(history: ClipHistory, ids: readonly string[]): boolean {
+export function areOff(history: ClipHistory, ids: readonly string[]): boolean {
   const off = editsOff(history);
   const edits = editsBehind(history, ids);
   return edits.length > 0 && edits.every((id) => off.has(id));

@@ -42,7 +42,7 @@ import {
   rebasePendingOperations,
 } from "./pendingRebase.ts";
 import { clearConflictContextWhenSettled, conflictOfReplay, persistConflict } from "./replayConflict.ts";
-import { mustReplayUndo } from "./replayedUndo.ts";
+import { isHiddenUndoMet, mustReplayUndo } from "./replayedUndo.ts";
 import { mustTakeReturnedPartsAlong } from "./returnedParts.ts";
 import { mustPlaceTracks } from "./returnedTracks.ts";
 import { mustLeaveShownPieces } from "./shownPieces.ts";
@@ -154,11 +154,13 @@ function carryPendingOver(
 ): CarriedPending {
   const { projectId, confirmedSnapshot } = before;
   const pending = previousConfirmed ? [] : loadPendingOperationsForFold(store, projectId);
-  if (pending.length > 0 && !hasReplay(confirmed)) moveReplay(confirmedSnapshot, confirmed, pending);
+  const isUndoMet = pending.length > 0 && isHiddenUndoMet(store, confirmedSnapshot, pending);
+  if (pending.length > 0 && !isUndoMet && !hasReplay(confirmed)) moveReplay(confirmedSnapshot, confirmed, pending);
   const isBeside = hasReplay(confirmed);
   const mustChange = () => {
     const ops = pending.flatMap(opsOf);
     return (
+      isUndoMet ||
       MUSTS.some((must) => must(confirmedSnapshot, confirmed, ops)) ||
       mustReplayUndo(store, confirmedSnapshot, confirmed, pending) ||
       mayMeetUndone(store, confirmedSnapshot, confirmed, ops)

@@ -323,3 +323,67 @@ it.each([
   bringInStep(devices);
   expect(findClip(service.snapshot, CLIP)).toMatchObject({ startBeat: 0, lengthBeats: 12 });
 });
+
+it.each<[string, Step, Step]>([
+  ["both have moved it", move(CLIP, 40), move(CLIP, 64)],
+  ["both have trimmed it", trim(CLIP, "end", 2), trim(CLIP, "end", 4)],
+  ["one has moved it, the other has deleted it", move(CLIP, 40), remove(CLIP)],
+  ["one has moved it, the other has moved it back by hand", move(CLIP, 40), move(CLIP, 0)],
+])(
+  "plays a recording as at first once both have undone, though the first undo can't change anything: %s",
+  (_, ...steps) => {
+    for (const isSentAtOnce of [true, false]) {
+      const { seed, service, devices, here, there } = shareRecording();
+      for (const [index, step] of steps.entries()) {
+        step(devices[index]!);
+        bringInStep(devices);
+      }
+      const { clips } = service.snapshot;
+      here.takeBack("undo");
+      expect(here.state.workingSnapshot.clips).toEqual(clips);
+      if (isSentAtOnce) bringInStep(devices);
+      const setVolume: Step = () =>
+        there.edit([{ type: "track.update", trackId: TRACK_ID, updates: { volume: 0.5 } }], "latest");
+      for (const step of [setVolume, undo, () => there.takeBack("undo")]) {
+        step(there);
+        there.send();
+        there.receive();
+        here.catchUp();
+      }
+      bringInStep(devices);
+      expect(heardIn(service.snapshot)).toEqual(heardIn(seed));
+    }
+  },
+);
+
+it("undoes a move to where the other person's clip had been, too, once that person has undone theirs", () => {
+  const { service, devices, here, there } = shareRecording();
+  const steps: (readonly [SyncedDevice, Step])[] = [
+    [there, move(CLIP, 40)],
+    [there, undo],
+    [here, move(CLIP, 40)],
+    [there, move(CLIP, 64)],
+    [here, () => here.takeBack("undo")],
+    [there, undo],
+  ];
+  for (const [device, step] of steps) {
+    step(device);
+    bringInStep(devices);
+  }
+  expect(findClip(service.snapshot, CLIP)!.startBeat).toBe(0);
+});
+
+it("does a move again whose undo couldn't change anything until the other person had undone, too", () => {
+  const { service, devices, here, there } = shareRecording();
+  move(CLIP, 40)(here);
+  bringInStep(devices);
+  move(CLIP, 64)(there);
+  bringInStep(devices);
+  for (const device of [here, there]) {
+    device.takeBack("undo");
+    bringInStep(devices);
+  }
+  here.takeBack("redo");
+  bringInStep(devices);
+  expect(findClip(service.snapshot, CLIP)!.startBeat).toBe(40);
+});

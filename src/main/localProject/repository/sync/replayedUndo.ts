@@ -8,6 +8,7 @@ import {
 import {
   createdIds,
   type EngineProjectSnapshot,
+  guardedProjectMetadata,
   type HistoryStepBasis,
   type ProjectOperation,
   targetsOf,
@@ -22,16 +23,17 @@ import { afterOps } from "./carriedCuts.ts";
 import type { SavedWork } from "./carriedEntry.ts";
 import { entriesOf, entriesTakenBack, takenBackReader } from "./carriedSteps.ts";
 import {
-  areTurned,
+  areOff,
   type ClipHistory,
   emptyHistory,
   haveOthersChanged,
   isOfClips,
   rootsOf,
   turnEdits,
+  wereOff,
   withEdit,
 } from "./clipHistory.ts";
-import { leaveTrack } from "./idleOperation.ts";
+import { isUndoTold, leaveTrack, TELL_UNDO } from "./idleOperation.ts";
 
 type RestorePlan = ReturnType<typeof planRestoreRequest>;
 
@@ -91,14 +93,19 @@ export function planReplayedRevert(
   if (!history || edits.length < ids.length || edits.some(({ deeds }) => deeds.length === 0)) return undefined;
   const plan = planTurned(store, history, live, ids);
   if (!plan || plan.skipped > 0 || plan.kept.length > 0 || plan.onNewTrack) return undefined;
-  const operations = plan.ops.map(withoutGuardVersion);
+  const operations = isUndoTold(plan.ops) ? [] : plan.ops.map(withoutGuardVersion);
   const snapshot = afterOps(live, operations);
   const isRefused = operations.length > 0 && snapshot === live;
   return isRefused ? undefined : { operations, snapshot };
 }
 
 const isOfClipsOnly = ({ before, after }: HistoryStepBasis): boolean =>
-  valuesEqual({ ...before, clips: {} }, { ...after, clips: {} });
+  valuesEqual(besidesClips(before), besidesClips(after));
+
+/** An undo that was only told has touched the project. */
+const besidesClips = ({ project, ...side }: HistoryStepBasis["before"]) => {
+  return { ...side, clips: {}, project: project && guardedProjectMetadata(project) };
+};
 
 /** Clips in which nobody else has worked need none of this: an undo leaves them just as they were. */
 function planTurned(
@@ -112,9 +119,10 @@ function planTurned(
   if (!haveOthersChanged(history, ids, writtenByOthers)) return undefined;
   const turned = turnEdits(history, live, ids);
   if (!turned) return undefined;
-  const nothing = { ops: [], restored: 0, skipped: 0, meterSkipped: 0, kept: [] };
+  const isRedo = wereOff(history, ids);
+  const nothing = { ops: isRedo ? [] : [TELL_UNDO], restored: 0, skipped: 0, meterSkipped: 0, kept: [] };
   // Others have done that already.
-  if (areTurned(history, ids)) return nothing;
+  if (areOff(history, ids) !== isRedo) return nothing;
   const { from, to, leftCount } = turned;
   if (Object.keys({ ...from, ...to }).length === 0) return { ...nothing, skipped: Math.max(1, leftCount) };
   const meter = normalizeHistoryMeter(live.project.timeSignature);
@@ -141,7 +149,7 @@ export function waitingUndoReplayer(
     appliedOps: ReadonlyMap<string, readonly ProjectOperation[]>,
   ): ReplayedUndo | undefined => {
     const ids = readTakenBack(entry.metadata);
-    if (ids.length === 0 || !entry.ops.every(isOfClips)) return undefined;
+    if (ids.length === 0 || !(entry.ops.every(isOfClips) || isUndoTold(entry.ops))) return undefined;
     const place = pending.indexOf(entry);
     const earlier = pending.slice(0, place).flatMap(({ id }) => {
       const ops = appliedOps.get(id);
@@ -156,10 +164,11 @@ export function waitingUndoReplayer(
     const isGoingOn = ({ ops, metadata }: LocalProjectOperation) =>
       readTakenBack(metadata).length === 0 && clipsIn(ops).some((id) => touched.has(id));
     if (pending.slice(place + 1).some(isGoingOn)) return undefined;
-    if (plan.ops.length > 0) return { ops: plan.ops.map(withoutGuardVersion), lostUndos: [] };
+    const isHidden = plan.ops.length === 0 || isUndoTold(plan.ops);
+    if (!isHidden) return { ops: plan.ops.map(withoutGuardVersion), lostUndos: [] };
     const clip = live.clips.find(({ id }) => entry.ops.some((op) => op.type === "clip.update" && op.clipId === id));
     const lostUndos = plan.skipped > 0 && clip ? [{ id: clip.id, name: clip.name }] : [];
-    return { ops: [leaveTrack(live.tracks[0]!.id)], lostUndos };
+    return { ops: plan.ops.length > 0 ? plan.ops : [leaveTrack(live.tracks[0]!.id)], lostUndos };
   };
 }
 
@@ -182,4 +191,18 @@ export function mustReplayUndo(
   const history = store.clipHistories.get(confirmed.projectId) ?? emptyHistory(confirmed);
   const touched = undone.flatMap(({ ops }) => clipsIn(ops));
   return !rootsOf(history, changed).isDisjointFrom(rootsOf(history, touched));
+}
+
+/**
+ * Whether an undo waits that changes nothing yet, or others have told theirs since: that decides what other undos come to, and
+ * can't be seen in the clips.
+ */
+export function isHiddenUndoMet(
+  store: LocalProjectStore,
+  { projectId, revision }: EngineProjectSnapshot,
+  waiting: readonly LocalProjectOperation[],
+): boolean {
+  const edits = store.clipHistories.get(projectId)?.edits ?? [];
+  const isTold = edits.some((edit) => !edit.isOwn && edit.revision! > revision && edit.turns.length > 0);
+  return isTold || waiting.some(({ ops }) => isUndoTold(ops));
 }
