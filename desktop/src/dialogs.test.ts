@@ -191,14 +191,16 @@ describe("dialogs drawn in the window", () => {
     expect(await saved).toBe(join(folder, "drums", "song.wav"));
   });
 
-  it("takes the typed path of a file", async () => {
+  it("takes the typed path of a file, also when a folder was still being read", async () => {
     const chosen = studio.desktop.dialogs.openFiles({ title: "Import", startPath: folder, filters, kind: "file" });
     await shows("take.wav");
     await inDialog(`
+      dialog.querySelector("li[data-folder]").dispatchEvent(new MouseEvent("dblclick"));
       dialog.dispatchEvent(new KeyboardEvent("keydown", { key: "l", ctrlKey: true }));
       const field = dialog.querySelector("nav input");
-      field.value = "drums/kick.WAV";
+      field.value = ${JSON.stringify(join(folder, "drums", "kick.WAV"))};
       field.dispatchEvent(new Event("input"))`);
+    await shows("kick.WAV");
     await click("Open");
     expect(await chosen).toEqual([join(folder, "drums", "kick.WAV")]);
   });

@@ -71,11 +71,13 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
       field?.().setAttribute("aria-invalid", "true");
     }
   }
+  const isTypingPath = () => !pathField.hidden;
   const newFolderField = () => list.querySelector<HTMLInputElement>(".new-folder");
   /** Shows which text was refused, too. */
   const attemptTyped = (work: () => Promise<unknown>) =>
     attempt(work, () => newFolderField() ?? (pathField.hidden ? nameField : pathField));
   async function open(path: string) {
+    const wasTyping = isTypingPath();
     const newFiles = isSave ? extensions() : [];
     listing = (await channel.invoke("desktop:list-folder", path, listing.path, newFiles)) as FolderListing;
     const goTo = (current?: string) => (one: { name: string; path: string }) => {
@@ -92,8 +94,8 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
     for (const place of places.children)
       place.insertAdjacentHTML("afterbegin", frameIcon(PLACE_ICONS[place.textContent] ?? "folder"));
     up.disabled = listing.way.length < 2 && listing.path === listing.way[0]?.name;
-    pathField.hidden = true;
-    way.hidden = false;
+    // Who has begun to type a path while a slow folder was read goes on.
+    if (wasTyping) [pathField.hidden, way.hidden] = [true, false];
     listEntries();
     const chosen = list.querySelector<HTMLElement>("[aria-selected=true]");
     if (isSave && listing.chosen) nameField.value = listing.chosen.replace(/^.*[/\\]/, "");
@@ -110,6 +112,7 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
   }
   async function openAndFocus(path: string) {
     await open(path);
+    if (isTypingPath()) return;
     if (!isSave) focusRow(selected()[0] ?? list.firstElementChild);
     // The folder that was opened has gone from the list.
     else if (!dialog.querySelector(":focus")) nameField.focus();
@@ -124,7 +127,7 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
 
   /** The button is off while there is nothing to take. */
   function refresh() {
-    const isTyping = !pathField.hidden && pathField.value.trim() !== "";
+    const isTyping = isTypingPath() && pathField.value.trim() !== "";
     accept.disabled = !isTyping && !wantsFolder && (isSave ? !nameField.value.trim() : selected().length === 0);
   }
   function select(row: HTMLElement, keepsOthers = false) {

@@ -82,8 +82,8 @@ const ACCOUNT = `
 <p>It was made on this computer when you first opened the studio.</p>
 <dl class="card">
 <div><dt>Your projects</dt><dd>They stay on this computer until you publish them.</dd></div>
-<div><dt>Your questions</dt><dd>What you ask the agent goes to the provider whose key you entered, with the parts of the
-song that it needs.</dd></div>
+<div><dt>Your questions</dt><dd>What you ask the agent goes to the provider whose key you entered, or to the model
+server that you named, with the parts of the song that it needs.</dd></div>
 <div><dt>Sign out</dt><dd>In the studio: Settings, Profile.</dd></div>
 </dl>`;
 
