@@ -60,7 +60,9 @@ export function carryEndsOver(
     const isAlone = ops.filter(isAbout(clip)).filter(saysMoreThanNotes).length === 1;
     const isOnlyFront = setsFront(op) && isAt(endOf(after), endOf(before)) && isAlone;
     if (isOnlyFront) {
-      return withLength(inPlaceOf(clip, op, before, after), endOf(clip) - after.contentOffsetBeats);
+      const placed = inPlaceOf(clip, op, before, after);
+      const front = placed.type === "clip.update" ? placed.patch.contentOffsetBeats : undefined;
+      return withLength(placed, endOf(clip) - (front ?? after.contentOffsetBeats));
     }
     const isOnlyEnd = after.contentOffsetBeats === before.contentOffsetBeats && !setsFront(op);
     const isBehindOther = isOnlyEnd && after.lengthBeats !== before.lengthBeats && hasNotesInPlace(clip, before);
@@ -279,7 +281,10 @@ function inPlaceOf(clip: ClipRecord, op: MovesEnd, before: ClipRecord, after: Cl
   const beats = (one: ClipRecord, other: ClipRecord) => one.startBeat - other.startBeat;
   const shown = (one: ClipRecord, other: ClipRecord) => one.contentOffsetBeats - other.contentOffsetBeats;
   if (!isAt(beats(after, before), shown(after, before))) return op;
-  return { ...op, patch: { ...op.patch, startBeat: clip.startBeat + shown(after, clip) } };
+  const startBeat = clip.startBeat + shown(after, clip);
+  // Others have moved it so far to the front that the song would have to begin earlier.
+  const contentOffsetBeats = after.contentOffsetBeats + Math.max(0, -startBeat);
+  return { ...op, patch: { ...op.patch, startBeat: Math.max(0, startBeat), contentOffsetBeats } };
 }
 
 /** Whether it begins where it did, or earlier or later with its notes in their place. An earlier plan may have met another front. */

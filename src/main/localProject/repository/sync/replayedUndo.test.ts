@@ -160,6 +160,19 @@ it.each<[string, readonly (readonly [device: 0 | 1, step: Step])[], readonly (0 
   },
 );
 
+it("brings no more of a clip's front back than fits before it where others have moved it to the song's start meanwhile", () => {
+  const { service, devices } = connectDevices([openTestStore(), openTestStore()], testSnapshot({ clips: [verse] }));
+  const [here, there] = [devices[0]!, devices[1]!];
+  const trimmed = { startBeat: 6, lengthBeats: 10, contentOffsetBeats: 6 };
+  here.edit([{ type: "clip.update", clipId: CLIP, patch: trimmed }], "latest");
+  bringInStep(devices);
+  undo(here);
+  move(CLIP, 4)(there);
+  there.send();
+  bringInStep(devices);
+  expect(service.snapshot.clips).toMatchObject([{ startBeat: 0, lengthBeats: 14, contentOffsetBeats: 2 }]);
+});
+
 it("takes back all of a gesture that has moved a clip and then written in it, when others have moved another one", () => {
   const stores = [openTestStore(), openTestStore()] as const;
   const other = testClip({ id: PIECE, name: "Other", startBeat: 16, lengthBeats: 16 });
