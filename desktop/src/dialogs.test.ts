@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
-import { createDialogs } from "./dialogs.ts";
+import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
+import { createDialogs, FOLDER_REQUESTS } from "./dialogs.ts";
 import { debugPage } from "./page/debugPage.ts";
 import { removeTemporaryFolders, startStudio, type TestStudio, temporaryFolder } from "./testing/startStudio.ts";
 
@@ -191,18 +191,57 @@ describe("dialogs drawn in the window", () => {
     expect(await saved).toBe(join(folder, "drums", "song.wav"));
   });
 
+  /** As somebody does who doesn't wait for the folder. */
+  const OPEN_DRUMS_AND_TYPE = `
+    dialog.querySelector("li[data-folder]").dispatchEvent(new MouseEvent("dblclick"));
+    dialog.dispatchEvent(new KeyboardEvent("keydown", { key: "l", ctrlKey: true }));`;
+
   it("takes the typed path of a file, also when a folder was still being read", async () => {
     const chosen = studio.desktop.dialogs.openFiles({ title: "Import", startPath: folder, filters, kind: "file" });
     await shows("take.wav");
-    await inDialog(`
-      dialog.querySelector("li[data-folder]").dispatchEvent(new MouseEvent("dblclick"));
-      dialog.dispatchEvent(new KeyboardEvent("keydown", { key: "l", ctrlKey: true }));
+    await inDialog(`${OPEN_DRUMS_AND_TYPE}
       const field = dialog.querySelector("nav input");
       field.value = ${JSON.stringify(join(folder, "drums", "kick.WAV"))};
       field.dispatchEvent(new Event("input"))`);
     await shows("kick.WAV");
     await click("Open");
     expect(await chosen).toEqual([join(folder, "drums", "kick.WAV")]);
+  });
+
+  it("chooses the folder that was opened last, also when another one comes late or no path was typed after all", async () => {
+    const choose = async (begin: () => Promise<unknown>) => {
+      const question = {
+        title: "Choose export folder",
+        button: "Export Here",
+        startPath: folder,
+        kind: "folder",
+      } as const;
+      const chosen = studio.desktop.dialogs.openFiles(question);
+      await shows("drums");
+      await begin();
+      await click("Export Here");
+      return chosen;
+    };
+    const { "list-folder": listFolder } = FOLDER_REQUESTS;
+    const late = Promise.withResolvers<void>();
+    const listing = vi.spyOn(FOLDER_REQUESTS, "list-folder");
+    onTestFinished(() => listing.mockRestore());
+    const openLate = async () => {
+      listing.mockClear().mockImplementationOnce((...asked) => late.promise.then(() => listFolder(...asked)));
+      await inDialog(`
+        dialog.querySelector("li[data-folder]").dispatchEvent(new MouseEvent("dblclick"));
+        dialog.querySelector(".way [aria-current]").click()`);
+      await vi.waitFor(() => expect(listing).toHaveBeenCalledTimes(2));
+      await listing.mock.results[1]!.value;
+      late.resolve();
+      await listing.mock.results[0]!.value;
+    };
+    expect(await choose(openLate)).toEqual([folder]);
+    const typeNothing = async () => {
+      await inDialog(OPEN_DRUMS_AND_TYPE);
+      await vi.waitFor(async () => expect(await inDialog("return dialog.querySelectorAll('li').length")).toBe(0));
+    };
+    expect(await choose(typeNothing)).toEqual([join(folder, "drums")]);
   });
 
   it("chooses a new folder", async () => {

@@ -76,10 +76,14 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
   /** Shows which text was refused, too. */
   const attemptTyped = (work: () => Promise<unknown>) =>
     attempt(work, () => newFolderField() ?? (pathField.hidden ? nameField : pathField));
-  async function open(path: string) {
-    const wasTyping = isTypingPath();
+  let [asked, shown] = [0, 0];
+  async function open(path: string): Promise<void> {
+    const [request, left, wasTyping] = [++asked, listing.path, isTypingPath()];
     const newFiles = isSave ? extensions() : [];
-    listing = (await channel.invoke("desktop:list-folder", path, listing.path, newFiles)) as FolderListing;
+    const answer = (await channel.invoke("desktop:list-folder", path, left, newFiles)) as FolderListing;
+    // A slow folder, after one that was opened since: nothing that has waited for it goes on.
+    if (request < shown) return new Promise(() => {});
+    [listing, shown] = [answer, request];
     const goTo = (current?: string) => (one: { name: string; path: string }) => {
       const button = Object.assign(document.createElement("button"), { className: "quiet", textContent: one.name });
       if (one.path === current) button.setAttribute("aria-current", "true");
@@ -94,8 +98,9 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
     for (const place of places.children)
       place.insertAdjacentHTML("afterbegin", frameIcon(PLACE_ICONS[place.textContent] ?? "folder"));
     up.disabled = listing.way.length < 2 && listing.path === listing.way[0]?.name;
-    // Who has begun to type a path while a slow folder was read goes on.
     if (wasTyping) [pathField.hidden, way.hidden] = [true, false];
+    // Who has begun to type a path while a slow folder was read goes on. Untouched, it would lead back to the folder before.
+    else if (isTypingPath() && pathField.value === left) typePath();
     listEntries();
     const chosen = list.querySelector<HTMLElement>("[aria-selected=true]");
     if (isSave && listing.chosen) nameField.value = listing.chosen.replace(/^.*[/\\]/, "");
