@@ -323,6 +323,15 @@ it("shows the beginning of a question that is longer than the view, and the end 
     form.style.marginTop = "3000px";
     form.closest("[data-chat-message-list]")!.scrollTo(0, 0);
   });
+  await waits.waitFor();
+  // An export that has got its place needs nobody.
+  const become = (look: Record<string, string>) =>
+    question.evaluate((form, look) => {
+      for (const [name, value] of Object.entries(look)) form.setAttribute(name, value);
+    }, look);
+  await become({ class: "activity-row", "data-actions": "", style: "margin-top: 6000px" });
+  await waits.waitFor({ state: "detached" });
+  await become({ class: "question-form", style: "min-height: 2100px; margin-top: 3000px" });
   await waits.click();
   await expect.poll(async () => (await topOf(question)) - (await topOf(list))).toBe(0);
   await waits.waitFor({ state: "detached" });

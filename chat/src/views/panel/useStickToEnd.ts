@@ -4,7 +4,7 @@ import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from "re
 const END_DISTANCE_PX = 48;
 
 /** What waits for the user: a question, or something to allow. */
-const WAITING = ".question-form, [data-actions]";
+const WAITING = ".question-form, [data-actions]:has(.activity-actions button)";
 
 interface StickToEnd {
   /** For the element that scrolls. What grows is its only child. */
