@@ -42,8 +42,10 @@ export const exportAndTell = (choice: ExportChoice, settings: ExportAudioSetting
 async function exportProject(choice: ExportChoice, settings: ExportAudioSettings, notify: Notify): Promise<void> {
   if (choice !== "midi") await tellOfDownloads(notify);
   switch (choice) {
-    case "mix":
-      return notifyExportResult(notify, await runMixExport(settings), "Mix exported to");
+    case "mix": {
+      const remark = soloText();
+      return notifyExportResult(notify, await runMixExport(settings), "Mix exported to", remark);
+    }
     case "stems":
       return notifyExportResult(notify, await runStemsExport(settings), "Stems exported to");
     case "midi":
@@ -62,6 +64,13 @@ export const bounceAndTell = (notify: Notify, trackId: string): Promise<void> =>
     const settings = await loadExportAudioSettings();
     notifyExportResult(notify, await runTrackBounceExport(trackId, settings), "Bounce exported to");
   });
+
+/** Whoever has listened to one track alone may have forgotten it. */
+function soloText(): string | undefined {
+  const soloed = [...getWorkingAppView().entities.tracks.values()].filter(({ solo }) => solo);
+  const names = new Intl.ListFormat("en").format(soloed.map(({ name }) => `“${name}”`));
+  return names ? `Solo is on, so it holds only ${names}.` : undefined;
+}
 
 /** The export waits for them by itself. */
 async function tellOfDownloads(notify: Notify): Promise<void> {
@@ -97,7 +106,7 @@ export const exportCommands = {
 } as const;
 
 /** Tells the user how an export went, in one notice. The text begins like "Mix exported to". */
-export function notifyExportResult(notify: Notify, outcome: ExportOutcome, prefix: string): void {
+export function notifyExportResult(notify: Notify, outcome: ExportOutcome, prefix: string, remark?: string): void {
   if (outcome.status === "cancelled") return;
   if (outcome.status === "failure") {
     notify("error", outcome.message);
@@ -108,8 +117,8 @@ export function notifyExportResult(notify: Notify, outcome: ExportOutcome, prefi
   const text = `${prefix} ${displayName}${folderName ? ` in “${folderName}”` : ""}`;
   const notice = exportFileNotice(files);
   const openFolder = openFolderAction(notify, outcome.exportId);
-  if (notice) notify(notice.type, `${text}. ${notice.detail}`, openFolder);
-  else notify("info", text, openFolder);
+  const details = [notice?.detail, remark].filter(Boolean).join(" ");
+  notify(remark ? "warn" : (notice?.type ?? "info"), details ? `${text}. ${details}` : text, openFolder);
 }
 
 /** Nothing was saved when the user has thought better of it. */

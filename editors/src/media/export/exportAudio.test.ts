@@ -22,6 +22,7 @@ import { recordingCommands } from "../../recording/recordingCommands.ts";
 import { recordingSlice, recordingStore } from "../../recording/recordingSlice.ts";
 import { ensureProjectSamplerInstrumentsOnce, listAwaitedInstruments } from "../../transport/index.ts";
 import { assessAudioExportReadiness, explainUnusableSounds } from "./assessAudioExportReadiness.ts";
+import { exportAndTell } from "./exportAndTell.ts";
 import { runMixExport, runTrackBounceExport } from "./exportAudio.ts";
 import { settleChanges } from "./settleProject.ts";
 
@@ -150,6 +151,21 @@ test("a muted track's lost sound stops its bounce, and no mix", async () => {
   transportStore.getState().setPlaybackReadiness("ready");
   expect((await assessAudioExportReadiness("mix")).missingAssetIds).toEqual([]);
   expect((await assessAudioExportReadiness("mix", [track.id])).missingAssetIds).toEqual([asset.assetId]);
+});
+
+test("who exports a mix with solo on hears that it holds nothing else", async () => {
+  const destination = { kind: "file", displayName: "Song.wav" };
+  const files = [{ fileName: "Song.wav", byteLength: 9 }];
+  await openSong(testId(760_012), async () => ({ status: "success", export: { kind: "mix", destination, files } }));
+  const notices: string[] = [];
+  const exportMix = () => exportAndTell("mix", {} as never, (type, text) => notices.push(`${type}: ${text}`));
+  await exportMix();
+  const track = testTrack(1, { solo: true });
+  const clip = testClip(11, 1, { ravoscript: "N: C4 @1:1 → 1" });
+  await openProject(testProject(testId(760_013), [track, testTrack(2)], [clip]));
+  await exportMix();
+  const text = "Mix exported to Song.wav";
+  expect(notices).toEqual([`info: ${text}`, `warn: ${text}. Solo is on, so it holds only “${track.name}”.`]);
 });
 
 test("the bounce of an empty track calls that track empty, and not the song", async () => {
