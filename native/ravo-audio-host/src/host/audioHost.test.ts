@@ -229,7 +229,10 @@ test("a take that can't be written to its end says so at once, and keeps what th
     const diagnostics = await ask("diagnostics");
     return diagnostics.lastError && diagnostics;
   });
-  expect(lastError).toMatchObject({ code: "recording_cut", message: "The recording broke off: the disk is full." });
+  expect(lastError).toMatchObject({
+    code: "recording_cut",
+    message: "The recording broke off: the disk is full. What was recorded until then is kept.",
+  });
   writing.mockRestore();
   await until(async () => ((await ask("diagnostics")).transportSeconds ?? 0) > 5);
 
@@ -263,7 +266,10 @@ test("a take whose card is gone says so, also when that card was lost before", a
   expect(await isCut()).toBe(false);
   await loseCard();
   expect(await ask("diagnostics")).toMatchObject({
-    lastError: { code: "recording_cut", message: "The recording broke off: the sound card is gone." },
+    lastError: {
+      code: "recording_cut",
+      message: "The recording broke off: the sound card is gone. What was recorded until then is kept.",
+    },
   });
   const outputFilePath = join(folders.outputs, "take.wav");
   expect(await ask<StoppedTake>("stop_input_capture", { outputFilePath })).toMatchObject({ isCut: true });

@@ -52,9 +52,9 @@ export class InputCapture {
     const take = this.#take;
     const isLost = take && !take.stopped && !take.isHeard();
     const reason = this.#breakReason ?? (isLost ? "the sound card is gone" : null);
-    return reason === null
-      ? null
-      : { code: "recording_cut", message: `The recording broke off: ${reason}.`, recoverable: true };
+    if (reason === null) return null;
+    const message = `The recording broke off: ${reason}. What was recorded until then is kept.`;
+    return { code: "recording_cut", message, recoverable: true };
   }
 
   get droppedFrames(): number {
