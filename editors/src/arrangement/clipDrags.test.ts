@@ -226,6 +226,26 @@ test("clips that lie over one another can leave a track whose other clips stay",
   ]);
 });
 
+test("recordings that fade into each other do so as copies, too", () => {
+  const track = testTrack(1, { trackKind: "audio" });
+  const [first, next] = [testAudioClip(1), testAudioClip(2)];
+  const crossfadeToNext = { nextClipId: next.id, durationSeconds: 0.5 };
+  const left = { ...first, audioState: { ...first.audioState!, crossfadeToNext } };
+  const clips = [left, { ...next, startBeat: left.startBeat + left.lengthBeats }];
+  const context = { tempo: 120, timeSignature: "4/4" };
+  const copies = clips.map((source, index) => {
+    const { trackId, startBeat } = source;
+    return { id: uuid("d", index), source, timeSignature: "4/4", trackId, startBeat: startBeat + 40 };
+  });
+  const fadeOfCopy = (copied: typeof copies) => {
+    const { ops } = planClipCopies(clips, copied, context);
+    const { snapshot } = applyProjectOperations(testSnapshot({ tracks: [track], clips }), ops);
+    return snapshot.clips.find(({ id }) => id === copies[0]!.id)?.audioState?.crossfadeToNext;
+  };
+  expect(fadeOfCopy(copies)).toEqual({ nextClipId: copies[1]!.id, durationSeconds: 0.5 });
+  expect(fadeOfCopy(copies.slice(0, 1))).toBeUndefined();
+});
+
 test("a clip that is cut in two leaves the placed ones their names", () => {
   const [first, second] = [testTrack(1), testTrack(2)];
   const [lead, fill] = [testClip(1, { name: "Clip" }), testClip(2, { name: "Fill", startBeat: 20 })];

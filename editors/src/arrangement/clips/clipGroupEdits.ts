@@ -36,7 +36,7 @@ import { type ClipCopy, planClipCopies } from "./planClipCopies.ts";
 interface CopiedGroup {
   /** The one that the clipboard shows: as long as it does, the others are copied, too. */
   readonly held: CopiedClip;
-  readonly clips: readonly { readonly copied: CopiedClip; readonly row: number }[];
+  readonly clips: readonly { readonly id: string; readonly copied: CopiedClip; readonly row: number }[];
 }
 
 let copiedGroup: CopiedGroup | null = null;
@@ -48,7 +48,7 @@ export function copyClips(clipId: string): void {
     .toReversed()
     .map(({ id, trackId }) => {
       copyClipToArrangementClipboard(id);
-      return { copied: selectionStore.getState().arrangementClipboard!, row: rowOf(trackId) };
+      return { id, copied: selectionStore.getState().arrangementClipboard!, row: rowOf(trackId) };
     });
   const held = clips.at(-1)?.copied;
   copiedGroup = held && clips.length > 1 ? { held, clips: clips.toReversed() } : null;
@@ -146,11 +146,11 @@ export async function pasteClips(place: PastePlace = {}): Promise<void> {
   const copies = placed.map((copy, index) => ({ source: copied[index]!, placed: copy }));
   const wayToRoom = isPointedAt ? 0 : beatsToRoomInTime(startBeat, copies);
   await placeCopies(
-    clips.map(({ copied }, index) => {
+    clips.map(({ id, copied }, index) => {
       const startBeat = placed[index]!.startBeat + wayToRoom;
       return {
         id: crypto.randomUUID(),
-        source: cutToSongStart(copied.clip, startBeat, view.activeCompositionSettings.tempo),
+        source: { ...cutToSongStart(copied.clip, startBeat, view.activeCompositionSettings.tempo), id },
         timeSignature: copied.timeSignature,
         trackId: placed[index]!.trackId,
         startBeat: Math.max(0, startBeat),

@@ -25,7 +25,7 @@ import {
 
 export interface ClipCopy {
   readonly id: string;
-  readonly source: ClipboardClip | ClipRecord;
+  readonly source: (ClipboardClip | ClipRecord) & Pick<ClipRecord, "id">;
   /** In which the source's notes are written. */
   readonly timeSignature: string;
   readonly trackId: string;
@@ -51,7 +51,7 @@ export function planClipCopies(
   const spans = copies.map((copy) => ({ ...copy, lengthBeats: playedBeats(copy.source, tempo) }));
   const slowly =
     (haveOverlaps(clips) || haveOverlaps(joinRounded(spans))) && planSlowCopies(clips, spans, { tempo, timeSignature });
-  if (slowly) return { ops: slowly, intent: { clips: previewClipPatchFromOps(slowly) } };
+  if (slowly) return planOf(slowly, copies);
   for (const { id, source, timeSignature: writtenIn, behind, ...span } of keepTouching(spans)) {
     const { trackId, startBeat } = span;
     const ravoscript = notesIn(timeSignature, source, writtenIn);
@@ -71,7 +71,26 @@ export function planClipCopies(
       place(crypto.randomUUID(), { ...source, ...window }, window);
     }
   }
+  return planOf(ops, copies);
+}
+
+function planOf(placing: readonly ProjectOperation[], copies: readonly ClipCopy[]) {
+  const ops = withCrossfades(placing, copies);
   return { ops, intent: { clips: previewClipPatchFromOps(ops) } };
+}
+
+/** What fades into a clip that is copied with it fades into that one's copy. The store drops a fade that has no room there. */
+function withCrossfades(ops: readonly ProjectOperation[], copies: readonly ClipCopy[]): readonly ProjectOperation[] {
+  const copyIds = new Map(copies.map(({ id, source }) => [source.id, id]));
+  const fades = new Map(copies.map(({ id, source }) => [id, source.audioState?.crossfadeToNext]));
+  return ops.map((op) => {
+    if (op.type !== "clip.create" || !op.clip.audioState) return op;
+    const fade = fades.get(op.clip.id);
+    const nextClipId = fade && copyIds.get(fade.nextClipId);
+    if (!nextClipId) return op;
+    const audioState = { ...op.clip.audioState, crossfadeToNext: { ...fade, nextClipId } };
+    return { ...op, clip: { ...op.clip, audioState } };
+  });
 }
 
 type Span = ClipCopy & Pick<ClipRecord, "lengthBeats">;
