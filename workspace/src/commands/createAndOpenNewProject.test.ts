@@ -70,6 +70,17 @@ it("leaves a take that runs when an imported project is there, and offers to ope
   expect(navigateToProject).toHaveBeenCalledTimes(2);
 });
 
+it("says where a MIDI file goes that was taken for a project", async () => {
+  vi.stubGlobal("window", new EventTarget());
+  const page = await openStudioPage();
+  onTestFinished(() => page.close());
+  setAuthenticatedUserId("user");
+  onTestFinished(() => setAuthenticatedUserId(null));
+  const importWithChooser = async () => ({ status: "failure", code: "invalid_bundle", message: "No bundle." });
+  Object.assign(globalThis.corvaneDesktop!, { projectBundle: { importWithChooser } });
+  await expect(importProjectBundle({ navigateToProject: vi.fn() })).rejects.toThrow(/^No bundle\. To bring in a MIDI/);
+});
+
 it("leaves the focus and the settings to who has gone on while the new project was opened", async () => {
   const hands = new EventTarget();
   vi.stubGlobal("window", hands);

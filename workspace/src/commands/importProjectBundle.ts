@@ -9,6 +9,9 @@ const importer = () => desktopBridge()?.projectBundle;
 
 export const hasProjectBundleBridge = (): boolean => importer() !== undefined;
 
+/** Whoever comes from another program tries its MIDI file here first. */
+const WAY_FOR_OTHER_FILES = "To bring in a MIDI file or sounds, open a project and drop them on its tracks.";
+
 type ProjectImportOptions = Omit<ProjectCreationOptions, "promptForName">;
 
 /** Lets the user choose a project's file, and opens what was in it. */
@@ -22,7 +25,9 @@ export async function importProjectBundle({
   const release = holdWindow("file");
   const outcome = await bundles.importWithChooser({ ownerUserId: requireAuthenticatedUserId() }).finally(release);
   if (outcome.status === "cancelled") return;
-  if (outcome.status === "failure") throw new Error(outcome.message);
+  if (outcome.status === "failure") {
+    throw new Error(outcome.code === "invalid_bundle" ? `${outcome.message} ${WAY_FOR_OTHER_FILES}` : outcome.message);
+  }
   // In the list first: should the user stay where they are, it is found there.
   const { id, name } = projectStore.getState().adoptImportedProject(outcome.catalog);
   await openOrOffer(name, () =>
