@@ -7,8 +7,8 @@ const SECTIONS: readonly { readonly title: string; readonly text: string }[] = [
   {
     title: "Begin",
     text: `<p>Choose <b>New Project</b> in the File menu, or press ${keys("Ctrl", "N")}. A new project has one track;
-      <b>New track</b> adds more. Everything is saved as you make it, so there is no Save. To come back to a project,
-      double-click its name in the sidebar.</p>`,
+      <b>New track</b> adds more. The three dots beside a track’s name rename, copy or delete it. Everything is saved as you
+      make it, so there is no Save. To come back to a project, double-click its name in the sidebar.</p>`,
   },
   {
     title: "Write notes",
@@ -20,8 +20,9 @@ const SECTIONS: readonly { readonly title: string; readonly text: string }[] = [
   {
     title: "Copy and undo",
     text: `<p>${keys("Ctrl", "D")} copies what is selected to the place right after it, where a clip’s copy replaces what
-      is there. ${keys("Ctrl", "C")} and ${keys("Ctrl", "V")} take it elsewhere. ${keys("Ctrl", "Z")} takes back your last
-      step, and only yours: what the agent has done since stays.</p>
+      is there. To take it elsewhere, press ${keys("Ctrl", "C")}, click where it should go, in a track’s lane or among the
+      notes, and press ${keys("Ctrl", "V")}. ${keys("Ctrl", "Z")} takes back your last step, and only yours: what the agent
+      has done since stays.</p>
       <p>To select several clips, hold ${keys("Shift")} and click each of them. Drag one, and all come along: so you make
       room for another verse.</p>`,
   },
