@@ -1,6 +1,7 @@
 import type { OperationOf, TrackRecord } from "@corvane/project-ops";
 import { type AppView, batchAppViewUpdates, getAppView } from "../../../appState/appView.ts";
 import { restoreTrackSelection } from "../../../appState/selectionRepair.ts";
+import { postHistoryNotice } from "../../core/history/historyNotice.ts";
 import { noteChosenAfter } from "../../core/history/undoHistory.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts";
@@ -8,6 +9,9 @@ import { listTrackClipIds } from "../../read/selectors/projectMembership.ts";
 import { isStillOpen, requireTrack } from "../openEntities.ts";
 import { noteUserPlace } from "../userPlace.ts";
 import { showTrackWithClip, whileProjectLoads } from "./trackFocus.ts";
+
+const HARD_CUTS =
+  "Crossfades aren't copied with a track, so its copy has hard cuts there. Clips that are copied together keep them.";
 
 /** For the tracks that are being copied together, the latest copies. */
 const latestCopies = new Map<string, Promise<readonly TrackRecord[]>>();
@@ -56,6 +60,10 @@ async function copyTracks(
     requireAcceptedChange(outcome);
     return outcome;
   });
+  const copiedClipIds = duplicates.flatMap(({ clipIds }) => Object.keys(clipIds));
+  if (copiedClipIds.some((id) => view.entities.clips.get(id)?.audioState?.crossfadeToNext)) {
+    postHistoryNotice({ type: "info", message: HARD_CUTS });
+  }
   const { entities, lists } = getAppView();
   const copies = duplicates.map(({ newTrackId: id }, index) => {
     // It is there, though the user has gone to another project.

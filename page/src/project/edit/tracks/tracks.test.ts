@@ -1,3 +1,4 @@
+import { crossfadeTo, testAudioClip } from "@corvane/project-ops/testing/audioClips.ts";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { getAppView } from "../../../appState/appView.ts";
 import { restoreTrackSelection, selectSingleTrack } from "../../../appState/selectionRepair.ts";
@@ -188,6 +189,22 @@ describe("new tracks", () => {
     await deleteTrack(ids[1]!);
     await undoLastChange();
     expect(focus()).toMatchObject({ trackId: ids[1], selectedTrackIds: [ids[1]] });
+  });
+
+  it("say so when they have hard cuts in place of crossfades", async () => {
+    const told: string[] = [];
+    const stop = onHistoryNotice(({ message }) => told.push(message));
+    const first = testAudioClip(1, crossfadeTo(2), { trackId: LEAD });
+    const next = testAudioClip(2, {}, { trackId: LEAD, startBeat: first.lengthBeats });
+    const tracks = [testTrack(2), testTrack(3, { trackKind: "audio" })];
+    const otherId = testId(projectNumber + 60_000);
+    await openProject(testProject(otherId, tracks, [first, next]));
+    await duplicateTrack(KEYS);
+    expect(told).toEqual([]);
+    await duplicateTrack(LEAD);
+    stop();
+    closeProjectProjection(otherId, { wasActive: true });
+    expect(told).toEqual([expect.stringContaining("Crossfades aren't copied with a track")]);
   });
 
   it("leave the user on the track that was selected while they were stored", async () => {
