@@ -74,9 +74,15 @@ it("takes back one change alone, also after a later edit, and the rest of the tu
   expect((await scripts())["Verse chords 2"]).toBe("N: C4 @1:1 → 1");
   await button("Undo turn").first().click();
   await dialog.getByRole("button", { name: "Force revert" }).click();
-  await page.getByText("Reverted and overwrote later edits to affected entities.").waitFor();
+  const notice = page.getByText("Reverted and overwrote later edits to affected entities.");
+  await notice.waitFor();
   await dialog.waitFor({ state: "detached" });
   await expect.poll(async () => notesOf(await scripts())).toEqual(notesOf({ ...original, Beat: changed.Beat! }));
+  await page.evaluate("probe.undo()");
+  await expect.poll(async () => (await scripts())["Verse chords 2"]).toBe("N: C4 @1:1 → 1");
+  await notice.waitFor({ state: "detached" });
+  await page.evaluate("probe.redo()");
+  await notice.waitFor();
 
   await button(/^Turn 1 /).click();
   const first = page.getByRole("region", { name: "Assistant turn 1" });

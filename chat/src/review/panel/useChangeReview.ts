@@ -30,6 +30,12 @@ interface FailedRevert extends RevertRequest {
   readonly message: string;
 }
 
+interface RevertNotice extends RevertRequest {
+  readonly text: string | null;
+  /** The newest turn at that time: it is no news of the next one. */
+  readonly beside: string;
+}
+
 export interface ChangeReview {
   /** The newest first. */
   readonly turns: readonly AgentMutationTurn[];
@@ -63,8 +69,7 @@ export function useChangeReview(projectId: string | null): ChangeReview {
   const [loadError, setLoadError] = useState<string | null>(null);
   /** A new list, which comes with every edit, clears the other one. */
   const [failedRevert, setFailedRevert] = useState<FailedRevert | null>(null);
-  /** With the newest turn at that time: it is no news of the next turn. */
-  const [notice, setNotice] = useState<{ readonly text: string | null; readonly beside: string } | null>(null);
+  const [notice, setNotice] = useState<RevertNotice | null>(null);
   const [pendingForce, setPendingForce] = useState<PendingForce | null>(null);
   const forcesOnConflict = useUserSetting("suppress_force_revert_warning");
   const { updateUserSettings } = useUserSettingsActions();
@@ -126,7 +131,7 @@ export function useChangeReview(projectId: string | null): ChangeReview {
         setPendingForce({ ...request, affectedEntities, intentKey: outcome.intentKey });
       } else if (outcome.status === "reverted") {
         setPendingForce(null);
-        setNotice({ text: describeRevert(outcome.result), beside: turns[0]!.assistantMessageId });
+        setNotice({ ...request, text: describeRevert(outcome.result), beside: turns[0]!.assistantMessageId });
         reportRevert(projectId, request, turns, outcome.result.revertedReceiptReferences);
         getProjectSyncCoordinator().kickDrain(projectId);
         await load();
@@ -152,7 +157,9 @@ export function useChangeReview(projectId: string | null): ChangeReview {
     hasNewerTurn,
     isBusy,
     error: failedRevert && !isReverted(turns, failedRevert) ? failedRevert.message : loadError,
-    revertNotice: notice && notice.beside === turns[0]?.assistantMessageId ? notice.text : null,
+    // Whoever has undone the revert needs no news of it either.
+    revertNotice:
+      notice && notice.beside === turns[0]?.assistantMessageId && isReverted(turns, notice) ? notice.text : null,
     pendingForce,
     revert: (request) => submit(request, "guarded"),
     async force(remember) {

@@ -1,6 +1,7 @@
 // The changes panel beside the messages that it quotes. The test plays the agent, the user and the engine.
 import { recordingStore } from "@corvane/editors/recording";
 import { type ProjectSession, refreshWorkingProjection, requireLocalProjectBridge } from "@corvane/page/project/core";
+import { redoLastChange, undoLastChange } from "@corvane/page/project/edit";
 import { openSong, testClip, testId, testProject, testTrack } from "@corvane/page/testing/mount";
 import { bindPlaybackControls, transportStore } from "@corvane/playback/host";
 import type { ProjectOperation } from "@corvane/project-ops";
@@ -185,6 +186,8 @@ mountChatPage({
       await requireLocalProjectBridge().applyLocalMutation({ projectId, clientOpId: crypto.randomUUID(), ops });
       await refreshWorkingProjection(session, "boot");
     },
+    undo: () => undoLastChange(),
+    redo: () => redoLastChange(),
     /** The agent's next turn. */
     async goOn() {
       await playTurn("fifth", [["edit_project", { type: "project.update", updates: { tempo: 100 } }]]);
