@@ -19,7 +19,7 @@ import {
 } from "@corvane/project-ops";
 import { afterOps, isAt, isUpTo } from "./carriedCuts.ts";
 import { isSameTime, turnsForCuts } from "./heardSounds.ts";
-import { doesNothing, isUndoTold } from "./idleOperation.ts";
+import { doesNothing, isRedoTold, isUndoTold } from "./idleOperation.ts";
 import { haveSameContent } from "./remadeParts.ts";
 
 // What clips would be without an edit: each edit is kept as what it did to the parts of a clip (put there, turned around its middle,
@@ -162,8 +162,9 @@ function withDeeds(
   const [was, is] = [clipsChanged(before, after), clipsChanged(after, before)];
   const changed = [...new Set([...was.keys(), ...is.keys()])];
   if (changed.length === 0) {
-    if (!isUndoTold(ops) || (edit.isOwn && areOff(history, takesBack))) return history;
-    const turned = edit.isOwn ? editsBehind(history, takesBack) : findHidden(history);
+    const isRedo = isRedoTold(ops);
+    if (!isUndoTold(ops) || (edit.isOwn && areOff(history, takesBack) !== isRedo)) return history;
+    const turned = edit.isOwn ? editsBehind(history, takesBack) : findHidden(history, { isRedo, isOwn: false });
     return turned.length > 0 ? withTurned(history, edit, turned) : history;
   }
   const roots = rootsOf(history, changed);
@@ -200,11 +201,20 @@ function withTurned(history: ClipHistory, edit: Omit<Taken, "takesBack">, turns:
   return { ...history, edits: [...history.edits, undo] };
 }
 
-/** The last edit of others that stands and without which the clips would be the same. */
-function findHidden(history: ClipHistory): readonly string[] {
+interface Hidden {
+  readonly isRedo: boolean;
+  readonly isOwn: boolean;
+}
+
+/** The last edit that stands, or was taken back, and without which, or with it again, the clips would be the same. */
+function findHidden(history: ClipHistory, { isRedo, isOwn }: Hidden): readonly string[] {
   const off = editsOff(history);
-  const standing = history.edits.filter(({ id, isOwn, deeds }) => !isOwn && deeds.length > 0 && !off.has(id));
-  const tried = standing.slice(-MOST_TRIED).reverse();
+  const edits = new Map(history.edits.map((edit) => [edit.id, edit]));
+  const ids = isRedo ? [...off] : [...edits.keys()].filter((id) => !off.has(id));
+  const likely = ids
+    .flatMap((id) => edits.get(id) ?? [])
+    .filter((edit) => edit.isOwn === isOwn && edit.deeds.length > 0);
+  const tried = likely.slice(-MOST_TRIED).reverse();
   const found = tried.find(({ id, roots }) => {
     const [was, is] = [[], [id]].map((turns) => runsOf(worldOf(history, turns, roots)));
     return was!.size === is!.size && [...was!].every(([id, run]) => is!.has(id) && isSameRun(run, is!.get(id)!));
@@ -761,6 +771,10 @@ export function wereOff(history: ClipHistory, ids: readonly string[]): boolean {
   const last = history.edits.findLastIndex(({ id }) => ids.includes(id));
   return areOff({ ...history, edits: history.edits.slice(0, last + 1) }, ids);
 }
+
+/** Whether others find the edits that are meant when they are told of an undo or redo that changes nothing. */
+export const canBeTold = (history: ClipHistory, ids: readonly string[], isRedo: boolean): boolean =>
+  valuesEqual(findHidden(history, { isRedo, isOwn: true }), editsBehind(history, ids));
 
 export function areOff(history: ClipHistory, ids: readonly string[]): boolean {
   const off = editsOff(history);

@@ -12,6 +12,7 @@ import { openTestStore } from "../../testing/openTestStore.ts";
 import { TRACK_ID, testAsset, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
 import { bringInStep, connectDevices, type SyncedDevice } from "../../testing/syncedDevice.ts";
 import { revertAgentMutations } from "../agent/agentReverts.ts";
+import { applyLocalMutation } from "../edits/localMutation.ts";
 import { applyResolvedCommand } from "../edits/resolvedCommand.ts";
 
 // Two people work with the same clip and undo all of it: whatever came in between, it plays as at first.
@@ -399,4 +400,37 @@ it("does a move again whose undo couldn't change anything until the other person
   here.takeBack("redo");
   bringInStep(devices);
   expect(findClip(service.snapshot, CLIP)!.startBeat).toBe(40);
+});
+
+it("leaves a move that was undone and done again while neither could change anything, once the other person undoes theirs", () => {
+  const { service, devices, here, there } = shareRecording();
+  move(CLIP, 40)(here);
+  bringInStep(devices);
+  move(CLIP, 64)(there);
+  for (const direction of ["undo", "redo"] as const) {
+    bringInStep(devices);
+    here.takeBack(direction);
+  }
+  bringInStep(devices);
+  undo(there);
+  bringInStep(devices);
+  expect(findClip(service.snapshot, CLIP)!.startBeat).toBe(40);
+});
+
+it("leaves what the agent has done since a move whose undo can't change anything", () => {
+  const { service, store, devices, here, there } = shareRecording();
+  const setGain = (gainDb: number) => set(CLIP, () => ({ gainDb }));
+  move(CLIP, 40)(here);
+  const audioState = { ...clipOf(here, CLIP).audioState!, gainDb: -6 };
+  const ops = [{ type: "clip.update", clipId: CLIP, patch: { audioState } }] as const;
+  const { projectId } = service.snapshot;
+  applyLocalMutation(store, { projectId, clientOpId: "agent", ops, guardPolicy: "latest" });
+  bringInStep(devices);
+  for (const step of [move(CLIP, 64), setGain(-3)]) step(there);
+  bringInStep(devices);
+  here.takeBack("undo");
+  bringInStep(devices);
+  undo(there);
+  bringInStep(devices);
+  expect(findClip(service.snapshot, CLIP)!.audioState!.gainDb).toBe(-6);
 });

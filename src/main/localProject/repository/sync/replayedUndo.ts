@@ -25,6 +25,7 @@ import { entriesOf, entriesTakenBack, takenBackReader } from "./carriedSteps.ts"
 import {
   areOff,
   type ClipHistory,
+  canBeTold,
   emptyHistory,
   haveOthersChanged,
   isOfClips,
@@ -33,7 +34,7 @@ import {
   wereOff,
   withEdit,
 } from "./clipHistory.ts";
-import { isUndoTold, leaveTrack, TELL_UNDO } from "./idleOperation.ts";
+import { isUndoTold, leaveTrack, TELL_REDO, TELL_UNDO } from "./idleOperation.ts";
 
 type RestorePlan = ReturnType<typeof planRestoreRequest>;
 
@@ -120,11 +121,13 @@ function planTurned(
   const turned = turnEdits(history, live, ids);
   if (!turned) return undefined;
   const isRedo = wereOff(history, ids);
-  const nothing = { ops: isRedo ? [] : [TELL_UNDO], restored: 0, skipped: 0, meterSkipped: 0, kept: [] };
+  const nothing = { ops: isRedo ? TELL_REDO : TELL_UNDO, restored: 0, skipped: 0, meterSkipped: 0, kept: [] };
   // Others have done that already.
   if (areOff(history, ids) !== isRedo) return nothing;
   const { from, to, leftCount } = turned;
-  if (Object.keys({ ...from, ...to }).length === 0) return { ...nothing, skipped: Math.max(1, leftCount) };
+  if (Object.keys({ ...from, ...to }).length === 0) {
+    return { ...nothing, ops: canBeTold(history, ids, isRedo) ? nothing.ops : [], skipped: Math.max(1, leftCount) };
+  }
   const meter = normalizeHistoryMeter(live.project.timeSignature);
   const [before, after] = [from, to].map((clips) => ({ tracks: {}, automationLanes: {}, clips }));
   const basis = { before: before!, after: after!, meter: { before: meter, after: meter } };
