@@ -370,6 +370,32 @@ it.each<[string, Step, Step]>([
   },
 );
 
+it.each<[string, Step, Step, number | undefined]>([
+  ["moved it", move(PIECE, 40), set(PIECE, () => ({ gainDb: -6 })), 1],
+  ["deleted it", remove(PIECE), set(CLIP, () => ({ gainDb: -6 })), 1],
+  ["deleted it, but not to where the other clip no longer is", remove(PIECE), move(CLIP, 60), undefined],
+])(
+  "brings a crossfade back with the clip that it led to, which others have changed, too: one has %s",
+  (_, step, later, expected) => {
+    const { service, devices, here, there } = shareRecording();
+    const crossfadeToNext = { nextClipId: PIECE, durationSeconds: 1 };
+    const steps: (readonly [SyncedDevice, Step])[] = [
+      [here, cut(CLIP, 8, PIECE)],
+      [here, set(CLIP, () => ({ crossfadeToNext }))],
+      [there, set(PIECE, () => ({ gainDb: -3 }))],
+      [here, step],
+      [there, later],
+      [here, undo],
+    ];
+    for (const [device, each] of steps) {
+      each(device);
+      bringInStep(devices);
+    }
+    expect(service.snapshot.clips).toHaveLength(2);
+    expect(findClip(service.snapshot, CLIP)?.audioState?.crossfadeToNext?.durationSeconds).toBe(expected);
+  },
+);
+
 it("undoes a move to where the other person's clip had been, too, once that person has undone theirs", () => {
   const { service, devices, here, there } = shareRecording();
   const steps: (readonly [SyncedDevice, Step])[] = [

@@ -8,6 +8,7 @@ import {
 import {
   createdIds,
   type EngineProjectSnapshot,
+  findClip,
   guardedProjectMetadata,
   type HistoryStepBasis,
   type ProjectOperation,
@@ -62,18 +63,44 @@ function historyOf(store: LocalProjectStore, confirmed: EngineProjectSnapshot) {
 export function planReplayedUndo(
   store: LocalProjectStore,
   live: EngineProjectSnapshot,
-  { bases, clientOpIds }: HistoryRestoreRequest,
+  { bases, clientOpIds, direction }: HistoryRestoreRequest,
 ): RestorePlan | undefined {
   const { confirmedSnapshot } = requireProjectState(store, live.projectId);
   const historyWith = bases.length > 0 ? historyOf(store, confirmedSnapshot) : undefined;
-  if (!historyWith || !isOfClipsOnly(mergeHistorySteps(bases))) return undefined;
+  if (!historyWith) return undefined;
+  const step = mergeHistorySteps(bases);
+  if (!isOfClipsOnly(step)) return undefined;
   const history = historyWith(loadPendingOperationsForFold(store, live.projectId));
   // A gesture may have written notes as well, of which nothing is known there. Nor is an undo that was done again before it was sent.
   const takenBackBy = takenBackReader(store);
   const known = new Set(history.edits.map(({ id }) => id));
   const entries = [...entriesOf(store, live.projectId, clientOpIds ?? []).values()];
   if (entries.some((id) => !known.has(id) && takenBackBy(id).length === 0)) return undefined;
-  return planTurned(store, history, live, entriesTakenBack(store, live.projectId, clientOpIds));
+  const plan = planTurned(store, history, live, entriesTakenBack(store, live.projectId, clientOpIds));
+  const [from, to] = direction === "undo" ? [step.after, step.before] : [step.before, step.after];
+  const isIdle = !plan || plan.ops.length === 0 || isUndoTold(plan.ops);
+  return isIdle ? plan : { ...plan, ops: withCrossfades(live, plan.ops, from.clips, to.clips) };
+}
+
+/** Who moves or deletes a clip ends the crossfade that leads to it, of which the history of the clips doesn't tell. */
+function withCrossfades(
+  live: EngineProjectSnapshot,
+  ops: RestorePlan["ops"],
+  from: HistoryStepBasis["before"]["clips"],
+  to: HistoryStepBasis["before"]["clips"],
+): RestorePlan["ops"] {
+  const ended = Object.values(to).filter(
+    ({ id, audioState }) => audioState?.crossfadeToNext && from[id] && !from[id].audioState?.crossfadeToNext,
+  );
+  if (ended.length === 0) return ops;
+  const reached = afterOps(live, ops);
+  const crossfades = ended.flatMap(({ id: clipId, audioState }) => {
+    const own = findClip(reached, clipId)?.audioState;
+    if (!own || own.crossfadeToNext) return [];
+    const patch = { audioState: { ...own, crossfadeToNext: audioState!.crossfadeToNext! } };
+    return { type: "clip.update", clipId, patch } as const;
+  });
+  return [...ops, ...crossfades];
 }
 
 export interface ReplayedRevert {
