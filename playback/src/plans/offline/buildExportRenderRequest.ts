@@ -169,9 +169,8 @@ async function prepareExportSamplerTracks(
 ): Promise<void> {
   const heard = heardSamplers(routings, notesByTrack);
   for (const { presetId } of heard) await waitWhileInstrumentInstalling(instrumentBaseId(presetId));
-  const [missing, ...others] = heard.filter(({ presetId }) => missingInstrumentStatus(presetId));
-  if (missing) throw await instrumentMissingError(project, missing, others.length);
   for (const routing of heard) {
+    if (missingInstrumentStatus(routing.presetId)) throw await instrumentMissingError(project, routing);
     await player.prepareTrack(routing.trackId, routing.presetId).catch(async (error) => {
       throw isInstrumentMissing(routing.presetId) ? await instrumentMissingError(project, routing) : error;
     });

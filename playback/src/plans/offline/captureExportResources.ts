@@ -80,14 +80,11 @@ async function captureSamplers({ project, notesByTrack, routings, player, space 
 export async function instrumentMissingError(
   { tracksById }: Pick<PlaybackProjectSnapshot, "tracksById">,
   { trackId, presetId }: Pick<EngineTrackRouting, "trackId" | "presetId">,
-  otherTracks = 0,
 ): Promise<Error> {
   const track = tracksById[trackId]?.name ?? trackId;
   const instrument = await instrumentName(presetId);
-  const counted = otherTracks === 1 ? "Another track lacks" : `${otherTracks} other tracks lack`;
-  const others = otherTracks > 0 ? ` ${counted} an instrument, too.` : "";
   return new Error(
-    `“${instrument}” isn't downloaded, so “${track}” can't be exported. Download it in the track's list of sounds first.${others}`,
+    `“${instrument}” isn't downloaded, so “${track}” can't be exported. Download it in the track's list of sounds first.`,
   );
 }
 

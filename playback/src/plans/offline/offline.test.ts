@@ -80,18 +80,6 @@ it("names the instrument that an export lacks, and waits for one that is being d
   expect(listeners.size).toBe(0);
 });
 
-it("says how many other tracks lack an instrument for an export", async () => {
-  const presets = ["AcousticBass:default", "GrandPiano:default", "JazzGuitar:default"];
-  const tracks = presets.map((presetId, index) => testTrack(index + 1, { name: `Part ${index + 1}`, presetId }));
-  const clips = tracks.map(({ id }, index) => testClip(index + 1, { trackId: id, ravoscript: notesAt("1:1") }));
-  const project = buildPlaybackProjectSnapshot(projectState(tracks, clips), ownedState());
-  const record = { displayName: "Acoustic Bass", status: "not_installed" };
-  vi.spyOn(instrumentInstallService, "getInstallRecord").mockReturnValue(record as never);
-  await expect(buildExportRenderRequest(project, { player })).rejects.toThrow(
-    /^“Acoustic Bass” isn't downloaded, so “Part 1” can't be exported\. .+ 2 other tracks lack an instrument, too\.$/,
-  );
-});
-
 it("says that an instrument couldn't be loaded, and doesn't ask for patience", async () => {
   const track = testTrack(1, { name: "Drums", presetId: "StandardKit1:default" });
   const clip = testClip(1, { trackId: uuid("a", 1), ravoscript: notesAt("1:1") });
