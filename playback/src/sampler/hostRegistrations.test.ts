@@ -52,7 +52,18 @@ it("gives the host each recording of the audio tracks once, and says what the so
   expect(bufferIds).toEqual([200_001, 200_002, 200_003, 200_004]);
   const reason = `Failed to register project audio asset "away" with the native host.`;
   expect(await register(false)).toEqual({ ok: false, reason, ...leftOut, omittedAssetIds: ["locked"] });
-  expect(registerSampleAsset.mock.calls.slice(4).map(([{ bufferId }]) => bufferId)).toEqual(bufferIds);
+  expect(registerSampleAsset.mock.calls.slice(4, 8).map(([{ bufferId }]) => bufferId)).toEqual(bufferIds);
+  // Whether the song can do without it is asked after the file has arrived.
+  const answers = [{ ok: false }, { ok: true }] as const;
+  let asked = 0;
+  const arriving: RegisterSampleAsset = async ({ assetId }) =>
+    assetId === "project-audio-away" ? answers[asked++]! : { ok: true };
+  const arrived = await registerProjectAudioAssets({
+    store,
+    registerSampleAsset: arriving,
+    isOmittable: () => false,
+  });
+  expect(arrived).toEqual({ ok: true, omittedAssetIds: [], overCapacityAssetIds: [] });
 });
 
 it("registers what synthesizers play, once for all who ask", async () => {

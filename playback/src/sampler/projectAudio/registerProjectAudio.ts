@@ -35,12 +35,14 @@ export async function registerProjectAudioAssets({
   const overCapacityAssetIds: string[] = [];
   const leftOut = { omittedAssetIds, overCapacityAssetIds };
   for (const entry of collectProjectAudioAssets(store)) {
-    const { ok, error } = await registerSampleAsset(projectAssetRegistration(entry, "clip"));
+    const register = () => registerSampleAsset(projectAssetRegistration(entry, "clip"));
+    const { ok, error } = await register();
     if (ok) continue;
     const { code = "" } = error ?? {};
     if (code === "sample_buffer_capacity") overCapacityAssetIds.push(entry.assetId);
     else if (FILE_FAILURES.includes(code) || (await isOmittable(entry.assetId))) omittedAssetIds.push(entry.assetId);
-    else {
+    // Another person's take may have arrived in between.
+    else if (!(await register()).ok) {
       const reason = `Failed to register project audio asset "${entry.assetId}" with the native host.`;
       return { ok: false, reason, ...leftOut };
     }
