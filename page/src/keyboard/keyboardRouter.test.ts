@@ -95,6 +95,15 @@ const focusedText = () => page.evaluate(() => document.activeElement?.textConten
 const press = async (...keys: string[]) => {
   for (const key of keys) await page.keyboard.press(key);
 };
+/** A field that wasn't there when the last text was typed. */
+async function enterName() {
+  await page.evaluate(() => {
+    document.querySelector("p")!.innerHTML = "<input aria-label=Name value=Bass>";
+  });
+  const name = page.getByRole("textbox", { name: "Name" });
+  await name.focus();
+  return name;
+}
 const takeLog = () => page.evaluate(() => log.splice(0));
 const dispatch = (id: CommandId, source?: "menu" | "menu-accelerator") =>
   page.evaluate(([each, from]) => keyboard.dispatchCommand(each!, from), [id, source] as const);
@@ -447,11 +456,7 @@ test("an undo in a number takes back what was typed there, or else what was done
 test("an undo in a name in which nothing was typed yet takes back what was done before", async () => {
   await page.getByRole("textbox").focus();
   await press("5", "Backspace");
-  await page.evaluate(() => {
-    document.querySelector("p")!.innerHTML = "<input aria-label=Name value=Bass>";
-  });
-  const name = page.getByRole("textbox", { name: "Name" });
-  await name.focus();
+  const name = await enterName();
   await takeLog();
   await press("Control+z");
   expect(await takeLog()).toEqual(["edit.undo key"]);
@@ -463,11 +468,7 @@ test("an undo in a text of which all is taken back leaves other texts alone, and
   const message = page.getByRole("textbox");
   await message.focus();
   await press("5", "Backspace");
-  await page.evaluate(() => {
-    document.querySelector("p")!.innerHTML = "<input aria-label=Name value=Bass>";
-  });
-  const name = page.getByRole("textbox", { name: "Name" });
-  await name.focus();
+  const name = await enterName();
   // What was typed again after it was deleted leaves an earlier text to go back to.
   await press("a", "b", "Control+a", "Backspace", "c");
   const seen: string[] = [];

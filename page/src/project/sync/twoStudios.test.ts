@@ -36,6 +36,17 @@ async function openTogether(ops: readonly ProjectOperation[] = []): Promise<stri
   return id;
 }
 
+/** A verse on the bass. */
+async function openWithClip() {
+  const [trackId, clipId] = [crypto.randomUUID(), crypto.randomUUID()];
+  const clip = { id: clipId, trackId, name: "Verse", ravoscript: "", startBeat: 0, lengthBeats: 8 };
+  await openTogether([
+    { type: "track.create", track: { id: trackId, name: "Bass" } },
+    { type: "clip.create", clip },
+  ]);
+  return { trackId, clipId };
+}
+
 async function openIn({ page }: SyncStudio, projectId: string): Promise<void> {
   await page.open(projectId);
   await page.boot();
@@ -90,12 +101,7 @@ it("undoes to what the other has made before an edit was sent", async () => {
 });
 
 it("goes on to the edit before where the other has already moved a clip back, which stays there when that is undone, too", async () => {
-  const [trackId, clipId] = [crypto.randomUUID(), crypto.randomUUID()];
-  const clip = { id: clipId, trackId, name: "Verse", ravoscript: "", startBeat: 0, lengthBeats: 8 };
-  await openTogether([
-    { type: "track.create", track: { id: trackId, name: "Bass" } },
-    { type: "clip.create", clip },
-  ]);
+  const { trackId, clipId } = await openWithClip();
   const bothShow = async (name: string, startBeat: number) => {
     for (const studio of [desk, laptop]) {
       await vi.waitFor(() =>
@@ -117,12 +123,7 @@ it("goes on to the edit before where the other has already moved a clip back, wh
 });
 
 it("keeps the piece open that somebody works on when the other has made the same cut before", async () => {
-  const [trackId, clipId] = [crypto.randomUUID(), crypto.randomUUID()];
-  const clip = { id: clipId, trackId, name: "Verse", ravoscript: "", startBeat: 0, lengthBeats: 8 };
-  await openTogether([
-    { type: "track.create", track: { id: trackId, name: "Bass" } },
-    { type: "clip.create", clip },
-  ]);
+  const { clipId } = await openWithClip();
   const cut = (createdClipId: string): ProjectOperation => ({
     type: "clip.split",
     clipId,

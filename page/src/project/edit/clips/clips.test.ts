@@ -43,6 +43,13 @@ const audioState = {
   fadeInSeconds: 0,
   fadeOutSeconds: 1,
 } as const;
+const pieceOfSound = (number: number, startBeat: number, lengthBeats: number, state: object) =>
+  testClip(number, 3, {
+    startBeat,
+    lengthBeats,
+    asset: { ...asset, assetId: testId(50) },
+    audioState: { ...audioState, ...state },
+  });
 
 let page: StudioPage;
 let projectId: string;
@@ -206,12 +213,7 @@ describe("a copy", () => {
 
   it("of one slice of a sound takes the place of another that the user has pointed at, though both are as long", async () => {
     const slice = (number: number, sourceStartSeconds: number) =>
-      testClip(number, 3, {
-        startBeat: 2 * sourceStartSeconds,
-        lengthBeats: 4,
-        asset: { ...asset, assetId: testId(50) },
-        audioState: { ...audioState, sourceStartSeconds, sourceDurationSeconds: 2 },
-      });
+      pieceOfSound(number, 2 * sourceStartSeconds, 4, { sourceStartSeconds, sourceDurationSeconds: 2 });
     await open([slice(13, 0), slice(14, 2)]);
     selectionStore.getState().copyClipToArrangementClipboard(TAKE);
     switchClip(testId(14));
@@ -223,13 +225,10 @@ describe("a copy", () => {
   });
 
   it("of a take that began with an early first hit is in time behind it, and cuts nothing off one that ends anywhere", async () => {
-    const takeUntil = (endBeat: number) =>
-      testClip(13, 3, {
-        startBeat: 3.95,
-        lengthBeats: endBeat - 3.95,
-        asset: { ...asset, assetId: testId(50) },
-        audioState: { ...audioState, sourceStartSeconds: 0, sourceDurationSeconds: (endBeat - 3.95) / 2 },
-      });
+    const takeUntil = (endBeat: number) => {
+      const lengthBeats = endBeat - 3.95;
+      return pieceOfSound(13, 3.95, lengthBeats, { sourceStartSeconds: 0, sourceDurationSeconds: lengthBeats / 2 });
+    };
     await open([takeUntil(8)]);
     expect((await duplicateClip(TAKE)).startBeat).toBeCloseTo(7.95);
     expect(clip(TAKE)!.audioState!.fadeOutSeconds).toBe(1);
@@ -242,12 +241,7 @@ describe("a copy", () => {
 
   it("of a hit that was cut out of a loop of another tempo begins on the beat", async () => {
     const hit = (number: number, startBeat: number, sourceStartSeconds: number) =>
-      testClip(number, 3, {
-        startBeat,
-        lengthBeats: 0.7,
-        asset: { ...asset, assetId: testId(50) },
-        audioState: { ...audioState, sourceStartSeconds, sourceDurationSeconds: 0.35, fadeOutSeconds: 0 },
-      });
+      pieceOfSound(number, startBeat, 0.7, { sourceStartSeconds, sourceDurationSeconds: 0.35, fadeOutSeconds: 0 });
     await open([hit(13, 3.9, 0.45), hit(14, 3, 0)]);
     selectionStore.getState().copyClipToArrangementClipboard(TAKE);
     setCursor(VOICE, 16);
@@ -475,12 +469,7 @@ describe("a clip that goes", () => {
 
   it("says so when a crossfade ends with the split", async () => {
     const piece = (number: number, startBeat: number, state: object) =>
-      testClip(number, 3, {
-        startBeat,
-        lengthBeats: 4,
-        asset: { ...asset, assetId: testId(50) },
-        audioState: { ...audioState, sourceDurationSeconds: 2, fadeOutSeconds: 0, ...state },
-      });
+      pieceOfSound(number, startBeat, 4, { sourceDurationSeconds: 2, fadeOutSeconds: 0, ...state });
     const crossfadeToNext = { nextClipId: testId(14), durationSeconds: 1 };
     const told: string[] = [];
     const stop = onHistoryNotice(({ message }) => told.push(message));
