@@ -2,31 +2,17 @@
 import { spawnSync } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join, relative } from "node:path";
+import { join } from "node:path";
+import { OUTCOME_PATH, type TestOutcome } from "./testOutcome.ts";
 
 /** More than these don't fail by chance. */
 const MAX_FILES_TO_REPEAT = 3;
 
-interface Report {
-  numPassedTests: number;
-  numFailedTests: number;
-  numFailedTestSuites: number;
-  testResults: { name: string; status: string; assertionResults: { status: string }[] }[];
-}
-
-interface Outcome {
-  passed: number;
-  failed: number;
-  failedFiles: string[];
-  /** Of the failed files. */
-  passedBeside: number;
-}
-
 const shell = process.platform === "win32";
 const check = spawnSync(process.execPath, ["scripts/check.ts"], { stdio: "inherit" });
 
-let { passed, failed, failedFiles, passedBeside } = runTests([]);
-if (failedFiles.length > 0 && failedFiles.length <= MAX_FILES_TO_REPEAT) {
+let { passed, failed, failedFiles, passedBeside, strayErrors } = runTests([]);
+if (strayErrors === 0 && failedFiles.length > 0 && failedFiles.length <= MAX_FILES_TO_REPEAT) {
   // Among thousands of tests that share a busy machine, one may fail that holds by itself: it's named, to be mended.
   console.log(`Once more, alone: ${failedFiles.join(", ")}`);
   const again = runTests(failedFiles);
@@ -41,28 +27,18 @@ if (check.status !== 0) failed += 1;
 console.log(`${passed} passed, ${failed} failed`);
 process.exit(failed === 0 ? 0 : 1);
 
-function runTests(files: string[]): Outcome {
+function runTests(files: readonly string[]): TestOutcome {
   const folder = mkdtempSync(join(tmpdir(), "corvane-tests-"));
-  const path = join(folder, "report.json");
-  const { status } = spawnSync(
-    "vitest",
-    ["run", ...files, "--reporter=default", "--reporter=json", `--outputFile.json=${path}`],
-    { stdio: "inherit", shell },
-  );
+  const path = join(folder, "outcome.json");
+  const reporters = ["--reporter=default", "--reporter=./scripts/testOutcome.ts"];
+  const env = { ...process.env, [OUTCOME_PATH]: path };
+  const { status } = spawnSync("vitest", ["run", ...files, ...reporters], { stdio: "inherit", shell, env });
   try {
-    const report: Report = JSON.parse(readFileSync(path, "utf8"));
-    const failures = report.testResults.filter((file) => file.status !== "passed");
-    // A file that can't even be loaded has no failed test of its own.
-    const failed = report.numFailedTests || report.numFailedTestSuites || Number(status !== 0);
-    return {
-      passed: report.numPassedTests,
-      failed,
-      failedFiles: failures.map(({ name }) => relative(process.cwd(), name)),
-      passedBeside: failures.flatMap((file) => file.assertionResults).filter((test) => test.status === "passed").length,
-    };
+    const outcome: TestOutcome = JSON.parse(readFileSync(path, "utf8"));
+    return { ...outcome, failed: outcome.failed || Number(status !== 0) };
   } catch {
     console.error("The tests ended without a report.");
-    return { passed: 0, failed: 1, failedFiles: [], passedBeside: 0 };
+    return { passed: 0, failed: 1, failedFiles: [], passedBeside: 0, strayErrors: 0 };
   } finally {
     rmSync(folder, { recursive: true, force: true });
   }
