@@ -48,14 +48,17 @@ type StemPlans = NonNullable<MediaExportRequest["stemPlans"]>;
 
 /** All that it takes to render the whole song. */
 export function buildMixRenderPlan(port: ExportProjectPort, request: RenderPlanRequest): Promise<ExportRenderPlan> {
-  const { project, notesByTrack, options } = readSong(port, request, "mix");
-  const heardIds = listHeardTrackIds(project);
-  return renderPlanOf(onlyTracks(project, heardIds), request, {
-    ...options,
-    notesByTrackFallback: pickTracks(notesByTrack, heardIds),
+  const song = readSong(port, request, "mix");
+  const heardIds = listHeardTrackIds(song.project);
+  const heard = onlyTracks(song.project, heardIds);
+  const notesByTrack = pickTracks(song.notesByTrack, heardIds);
+  const plan = renderPlanOf(heard, request, {
+    ...song.options,
+    notesByTrackFallback: notesByTrack,
     // As long as the song, also where its end is muted.
-    compositionLengthBars: clipsEndBar(project),
+    compositionLengthBars: clipsEndBar(song.project),
   });
+  return plan.catch((error) => nameAllMissing(error, heard, notesByTrack));
 }
 
 /** One for each track that has something to be heard. */
@@ -64,7 +67,10 @@ export async function buildStemRenderPlans(port: ExportProjectPort, request: Ren
   const plans: StemPlans = [];
   for (const trackId of song.playingTrackIds) {
     const { name } = song.project.tracksById[trackId]!;
-    plans.push({ trackId, ...(name && { name }), plan: await oneTrackPlan(song, request, trackId) });
+    const plan = await oneTrackPlan(song, request, trackId).catch((error) =>
+      nameAllMissing(error, song.project, song.notesByTrack),
+    );
+    plans.push({ trackId, ...(name && { name }), plan });
   }
   if (plans.length === 0) throw new Error("No tracks are available for stem export");
   return plans;
@@ -84,6 +90,16 @@ export async function buildTrackRenderPlan(
     throw new Error(emptyTrackMessage({ trackId, trackName: track.name.trim() }));
   }
   return oneTrackPlan(song, request, trackId);
+}
+
+/** An export ends at the first instrument that it lacks. The others would come up one by one, each after a download. */
+async function nameAllMissing(error: Error, project: PlaybackProjectSnapshot, notes: NotesByTrack): Promise<never> {
+  const missing = await listMissingInstruments(project, notes).catch(() => []);
+  const named = missing.find(({ message }) => message === error.message);
+  const others = new Set(missing.map(({ displayName }) => displayName).filter((name) => name !== named?.displayName));
+  if (!named || others.size === 0) throw error;
+  const names = new Intl.ListFormat("en").format([...others].map((name) => `“${name}”`));
+  throw new Error(`${error.message} Also missing: ${names}.`, { cause: error });
 }
 
 /** The instruments that an export lacks here. It waits for those that are awaited already. */
