@@ -161,6 +161,7 @@ export function besideSameTracks(
   const order = live.tracks.map(({ id }) => id);
   const seen = shown.tracks.map(({ id }) => id);
   return ops.map((op) => {
+    if (op.type === "track.delete" && order.includes(op.trackId)) order.splice(order.indexOf(op.trackId), 1);
     const id = createdTrackId(op);
     if (op.type !== "track.create" || id === undefined || op.track.orderIndex === undefined) return op;
     const place = Math.max(0, seen.indexOf(id));

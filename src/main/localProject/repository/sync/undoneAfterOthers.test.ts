@@ -287,6 +287,14 @@ it("brings a track back between the same two as before when others have put one 
   expect(present(store).tracks.map(({ name }) => name)).toEqual(["Theirs", "Track", "Audio", "Third"]);
 });
 
+it("puts a track in the place of the one that it replaces when others have put one above them", () => {
+  const store = openSong();
+  const track = { id: testId(51), name: "New", orderIndex: 0 };
+  edit(store, "mine", { type: "track.delete", trackId }, { type: "track.create", track });
+  catchUp(store, { type: "track.create", track: { id: testId(50), name: "Theirs", orderIndex: 0 } });
+  expect(present(store).tracks.map(({ name }) => name)).toEqual(["Theirs", "New", "Audio", "Third"]);
+});
+
 it("undoes each change of a track that others had deleted and these have brought back", () => {
   const store = openSong();
   edit(store, "notes", notes("N: C4 @1:1 → 2"));
