@@ -377,22 +377,27 @@ it.each<[string, Step, Step, number | undefined]>([
 ])(
   "brings a crossfade back with the clip that it led to, which others have changed, too: one has %s",
   (_, step, later, expected) => {
-    const { service, devices, here, there } = shareRecording();
-    const crossfadeToNext = { nextClipId: PIECE, durationSeconds: 1 };
-    const steps: (readonly [SyncedDevice, Step])[] = [
-      [here, cut(CLIP, 8, PIECE)],
-      [here, set(CLIP, () => ({ crossfadeToNext }))],
-      [there, set(PIECE, () => ({ gainDb: -3 }))],
-      [here, step],
-      [there, later],
-      [here, undo],
-    ];
-    for (const [device, each] of steps) {
-      each(device);
+    for (const isKnown of [true, false]) {
+      const { service, devices, here, there } = shareRecording();
+      const crossfadeToNext = { nextClipId: PIECE, durationSeconds: 1 };
+      const steps: (readonly [SyncedDevice, Step])[] = [
+        [here, cut(CLIP, 8, PIECE)],
+        [here, set(CLIP, () => ({ crossfadeToNext }))],
+        [there, set(PIECE, () => ({ gainDb: -3 }))],
+        [here, step],
+      ];
+      for (const [device, each] of steps) {
+        each(device);
+        bringInStep(devices);
+      }
+      later(there);
+      there.send();
+      if (isKnown) here.catchUp();
+      undo(here);
       bringInStep(devices);
+      expect(service.snapshot.clips).toHaveLength(2);
+      expect(findClip(service.snapshot, CLIP)?.audioState?.crossfadeToNext?.durationSeconds).toBe(expected);
     }
-    expect(service.snapshot.clips).toHaveLength(2);
-    expect(findClip(service.snapshot, CLIP)?.audioState?.crossfadeToNext?.durationSeconds).toBe(expected);
   },
 );
 

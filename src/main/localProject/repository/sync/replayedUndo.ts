@@ -16,6 +16,7 @@ import {
   valuesEqual,
   withoutGuardVersion,
 } from "@corvane/project-ops";
+import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { readTakenBack } from "../edits/resolvedCommandTally.ts";
 import { loadPendingOperationsForFold } from "../operationLog.ts";
 import { requireProjectState } from "../projectStateRows.ts";
@@ -195,7 +196,11 @@ export function waitingUndoReplayer(
       readTakenBack(metadata).length === 0 && clipsIn(ops).some((id) => touched.has(id));
     if (pending.slice(place + 1).some(isGoingOn)) return undefined;
     const isHidden = plan.ops.length === 0 || isUndoTold(plan.ops);
-    if (!isHidden) return { ops: plan.ops.map(withoutGuardVersion), lostUndos: [] };
+    if (!isHidden) {
+      const revert = readLocalMutationReceipt(entry.metadata)?.revert;
+      const sides = [revert?.beforeSnapshots.clips ?? {}, revert?.afterSnapshots.clips ?? {}] as const;
+      return { ops: withCrossfades(live, plan.ops, ...sides).map(withoutGuardVersion), lostUndos: [] };
+    }
     const clip = live.clips.find(({ id }) => entry.ops.some((op) => op.type === "clip.update" && op.clipId === id));
     const lostUndos = plan.skipped > 0 && clip ? [{ id: clip.id, name: clip.name }] : [];
     return { ops: plan.ops.length > 0 ? plan.ops : [leaveTrack(live.tracks[0]!.id)], lostUndos };
