@@ -1,4 +1,12 @@
-import { type ClipRecord, type ProjectTempo, selectById, withSoundingLength } from "@corvane/project-ops";
+import {
+  type ClipRecord,
+  cloneAudioStateWithoutCrossfade,
+  type EngineProjectSnapshot,
+  findClip,
+  type ProjectTempo,
+  selectById,
+  withSoundingLength,
+} from "@corvane/project-ops";
 import { mergeNotes } from "../notes/mergedNotes.ts";
 import { besideOthersWindow } from "./besideOthersWindow.ts";
 import { CLIP_GROUPS, unchangedSince } from "./fieldGroups.ts";
@@ -31,7 +39,7 @@ export function planClips({ live, from, to, tally }: RestoreStep, surroundings: 
   return planEntities<ClipRecord>(
     {
       live: selectById(live.clips, [...Object.keys(from.clips), ...Object.keys(to.clips)]).map(read),
-      from: Object.values(from.clips).map(read),
+      from: Object.values(from.clips).map((clip) => read(to.clips[clip.id] ? clip : withoutEndedCrossfade(clip, live))),
       to: Object.values(to.clips).map(read),
       isAsRecorded: (current, recorded) => unchangedSince(current, recorded, CLIP_GROUPS),
       merge: (current, expected, target) => {
@@ -51,6 +59,12 @@ export function planClips({ live, from, to, tally }: RestoreStep, surroundings: 
     },
     tally,
   );
+}
+
+/** Another tempo ends a crossfade, and so does a change of the next clip. Whoever does that hasn't worked on this one. */
+function withoutEndedCrossfade(clip: ClipRecord, live: EngineProjectSnapshot): ClipRecord {
+  const hasEnded = clip.audioState?.crossfadeToNext && !findClip(live, clip.id)?.audioState?.crossfadeToNext;
+  return hasEnded ? { ...clip, audioState: cloneAudioStateWithoutCrossfade(clip.audioState) } : clip;
 }
 
 /** The step on either side as if the notes that others have written since had been there, so that they stay. */

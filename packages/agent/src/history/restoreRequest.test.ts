@@ -10,6 +10,7 @@ import {
   type ProjectOperation,
   type TrackRecord,
 } from "@corvane/project-ops";
+import { crossfadeTo, testAsset, testAudioState } from "@corvane/project-ops/testing/audioClips.ts";
 import { projectContent, soundContent } from "@corvane/project-ops/testing/projectContent.ts";
 import { describe, expect, it } from "vitest";
 import { historyMeterOf } from "./historyMeter.ts";
@@ -91,6 +92,19 @@ describe("undo", () => {
   it("leaves a new clip that someone has moved", () => {
     const { now, step } = edit(song, clip(z, 8));
     expect(undo(edit(now, move(z, 12)).now, step)).toMatchObject({ ops: [], skipped: 1 });
+  });
+
+  it("takes new recordings away, too, whose crossfade another tempo has ended", () => {
+    const before = edit(song, track(voice, "Voice", { trackKind: "audio" })).now;
+    const [first, next] = [testAudioState(crossfadeTo(4)), testAudioState()];
+    const { now, step } = edit(
+      before,
+      clip(z, 0, { trackId: voice, asset: testAsset, audioState: first }),
+      clip(id("c", 4), 4, { trackId: voice, asset: testAsset, audioState: next }),
+    );
+    expect(clipIn(now, z).audioState).toEqual(first);
+    const later = edit(now, updateProject({ tempo: 90 })).now;
+    expect(places(undo(later, step).now)).toEqual(places(before));
   });
 
   it("brings deleted tracks back in their order, with their mixer, clips and lanes", () => {
