@@ -1,7 +1,6 @@
 import type { OperationOf, TrackRecord } from "@corvane/project-ops";
 import { type AppView, batchAppViewUpdates, getAppView } from "../../../appState/appView.ts";
 import { restoreTrackSelection } from "../../../appState/selectionRepair.ts";
-import { postHistoryNotice } from "../../core/history/historyNotice.ts";
 import { noteChosenAfter } from "../../core/history/undoHistory.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts";
@@ -9,9 +8,6 @@ import { listTrackClipIds } from "../../read/selectors/projectMembership.ts";
 import { isStillOpen, requireTrack } from "../openEntities.ts";
 import { noteUserPlace } from "../userPlace.ts";
 import { showTrackWithClip, whileProjectLoads } from "./trackFocus.ts";
-
-const HARD_CUTS =
-  "Crossfades aren't copied with a track, so its copy has hard cuts there. Clips that are copied together keep them.";
 
 /** For the tracks that are being copied together, the latest copies. */
 const latestCopies = new Map<string, Promise<readonly TrackRecord[]>>();
@@ -52,7 +48,8 @@ async function copyTracks(
   const isAwaited = !above || above.some(({ id }) => id === view.trackId);
   const duplicates = sources.map((source, index) => duplicationOf(source, view, above?.[index]));
   // From the last one up: each copy moves only those down that have been copied already.
-  const ops = duplicates.toSorted((one, other) => placeOf(other, sources) - placeOf(one, sources));
+  const copying = duplicates.toSorted((one, other) => placeOf(other, sources) - placeOf(one, sources));
+  const ops = [...copying, ...duplicates.flatMap((duplicate) => crossfadesOf(duplicate, view))];
 
   const { requestKey } = await whileProjectLoads(projectId, async () => {
     const history = { label: "arrangement" } as const;
@@ -60,10 +57,6 @@ async function copyTracks(
     requireAcceptedChange(outcome);
     return outcome;
   });
-  const copiedClipIds = duplicates.flatMap(({ clipIds }) => Object.keys(clipIds));
-  if (copiedClipIds.some((id) => view.entities.clips.get(id)?.audioState?.crossfadeToNext)) {
-    postHistoryNotice({ type: "info", message: HARD_CUTS });
-  }
   const { entities, lists } = getAppView();
   const copies = duplicates.map(({ newTrackId: id }, index) => {
     // It is there, though the user has gone to another project.
@@ -102,6 +95,17 @@ function duplicationOf(source: TrackRecord, view: AppView, above?: TrackRecord):
     ...(above && { orderIndex: above.orderIndex + 1 }),
     expectedVersion: source.version,
   };
+}
+
+/** A track is copied without its crossfades: they are set on the copies. */
+function crossfadesOf({ clipIds }: Duplication, { entities }: AppView): readonly OperationOf<"clip.update">[] {
+  return Object.entries(clipIds).flatMap(([sourceId, clipId]) => {
+    const audioState = entities.clips.get(sourceId)?.audioState;
+    const nextClipId = clipIds[audioState?.crossfadeToNext?.nextClipId ?? ""];
+    if (!audioState?.crossfadeToNext || !nextClipId) return [];
+    const crossfadeToNext = { ...audioState.crossfadeToNext, nextClipId };
+    return [{ type: "clip.update", clipId, patch: { audioState: { ...audioState, crossfadeToNext } } }];
+  });
 }
 
 const placeOf = ({ sourceTrackId }: Duplication, sources: readonly TrackRecord[]): number =>

@@ -12,6 +12,7 @@ import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts"
 import { requireLocalProjectBridge } from "../../core/store/localProjectBridge.ts";
 import { openProject, openStudioPage, type StudioPage } from "../../core/testing/openStudioPage.ts";
 import { testClip, testId, testProject, testTrack } from "../../core/testing/projects.ts";
+import { listTrackClips } from "../../read/selectors/projectMembership.ts";
 import { selectTrack } from "../../read/selectors/trackListSelection.ts";
 import { deleteClip } from "../clips/deleteClip.ts";
 import { redoLastChange, undoLastChange } from "../undoRedo.ts";
@@ -191,20 +192,20 @@ describe("new tracks", () => {
     expect(focus()).toMatchObject({ trackId: ids[1], selectedTrackIds: [ids[1]] });
   });
 
-  it("say so when they have hard cuts in place of crossfades", async () => {
-    const told: string[] = [];
-    const stop = onHistoryNotice(({ message }) => told.push(message));
+  it("have the crossfades of the originals, which one undo takes back with them", async () => {
     const first = testAudioClip(1, crossfadeTo(2), { trackId: LEAD });
     const next = testAudioClip(2, {}, { trackId: LEAD, startBeat: first.lengthBeats });
-    const tracks = [testTrack(2), testTrack(3, { trackKind: "audio" })];
     const otherId = testId(projectNumber + 60_000);
-    await openProject(testProject(otherId, tracks, [first, next]));
-    await duplicateTrack(KEYS);
-    expect(told).toEqual([]);
-    await duplicateTrack(LEAD);
-    stop();
+    await openProject(testProject(otherId, [testTrack(3, { trackKind: "audio" })], [first, next]));
+    const { id } = await duplicateTrack(LEAD);
+    const [copy, nextCopy] = listTrackClips(getAppView(), id);
+    expect(copy!.audioState).toEqual({
+      ...first.audioState,
+      crossfadeToNext: { ...first.audioState!.crossfadeToNext, nextClipId: nextCopy!.id },
+    });
+    await undoLastChange();
+    expect([track(id), track(LEAD)]).toEqual([undefined, expect.anything()]);
     closeProjectProjection(otherId, { wasActive: true });
-    expect(told).toEqual([expect.stringContaining("Crossfades aren't copied with a track")]);
   });
 
   it("leave the user on the track that was selected while they were stored", async () => {
