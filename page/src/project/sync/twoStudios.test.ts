@@ -122,6 +122,28 @@ it("goes on to the edit before where the other has already moved a clip back, wh
   await bothShow("Bass", 0);
 });
 
+it("says that nothing was undone where the other has moved the clip since, also when that counts once they undo theirs", async () => {
+  const { clipId } = await openWithClip();
+  const bothShow = async (startBeat: number) => {
+    for (const { page } of [desk, laptop]) {
+      await vi.waitFor(() => expect(page.shownClips()[0]?.startBeat).toBe(startBeat));
+    }
+  };
+  for (const [{ page }, startBeat] of [
+    [laptop, 8],
+    [desk, 16],
+  ] as const) {
+    await page.edit([{ type: "clip.move", clipId, startBeat }]);
+    await bothShow(startBeat);
+  }
+  await laptop.page.undo();
+  expect(laptop.page.notices.at(-1)).toBe("Nothing was undone: those changes were edited again since.");
+  await laptop.page.boot();
+  await desk.page.boot();
+  await desk.page.undo();
+  await bothShow(0);
+});
+
 it("keeps the piece open that somebody works on when the other has made the same cut before", async () => {
   const { clipId } = await openWithClip();
   const cut = (createdClipId: string): ProjectOperation => ({
