@@ -8,7 +8,7 @@ import {
   type OperationMetadata,
   type OperationStatus,
 } from "@corvane/agent";
-import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
+import type { EngineProjectSnapshot, HistoryStepBasis, ProjectOperation } from "@corvane/project-ops";
 import { isRecord, pickDefined } from "@corvane/sound-catalog";
 import type Database from "better-sqlite3";
 import { readLocalMutationReceipt, resolveLocalMutationReceiptInverse } from "../../mutationReceipt.ts";
@@ -37,8 +37,14 @@ export type CommitRevert = (
   metadata: OperationMetadata,
 ) => Pick<LocalMutationResult, "transition" | "patch" | "operation"> & MutationImpact;
 
-/** The operations that leave all as it would be without these entries. Undefined where others' work stands against that. */
-export type ReplayWithout = (entryIds: readonly string[]) => ReplayedRevert | undefined;
+/**
+ * The operations that leave all as it would be without these entries, given what they did, the oldest first. Undefined where
+ * others' work stands against that.
+ */
+export type ReplayWithout = (
+  entryIds: readonly string[],
+  steps: readonly HistoryStepBasis[],
+) => ReplayedRevert | undefined;
 
 /** The entry in the operation log that a client operation id leads to. */
 interface ReceiptRow {
@@ -90,7 +96,8 @@ export class AgentRevertRepository {
     });
     const entryIds = references.map((reference) => this.findReceiptRow(projectId, reference)!.id);
     const standing = withoutTakenBack(this, projectId, entryIds);
-    const replayed = replay(standing);
+    const steps = receipts.map(({ inverse }) => ({ before: inverse.beforeSnapshots, after: inverse.afterSnapshots }));
+    const replayed = replay(standing, steps.toReversed());
     const plan = replayed
       ? { ...replayed, status: "planned" as const, leavesNotes: false }
       : planRevert(live, withSounds, undone, request, cuts, notes);

@@ -23,8 +23,8 @@ export function revertAgentMutationsTx(store: LocalProjectStore, request: AgentR
     ops.length > 0
       ? applyOnBasisTx(store, basis, { projectId, clientOpId, ops, metadata })
       : recordNothingLeft(store, basis, clientOpId, metadata);
-  return store.agentReverts.execute(request, basis.snapshot, commit, (ids) =>
-    planReplayedRevert(store, basis.snapshot, ids),
+  return store.agentReverts.execute(request, basis.snapshot, commit, (ids, steps) =>
+    planReplayedRevert(store, basis.snapshot, ids, steps),
   );
 }
 

@@ -377,7 +377,9 @@ it.each<[string, Step, Step, number | undefined]>([
 ])(
   "brings a crossfade back with the clip that it led to, which others have changed, too: one has %s",
   (_, step, later, expected) => {
-    for (const isKnown of [true, false]) {
+    const revert: Step = (device) => device.revert(0, "guarded");
+    const ways = [undo, revert].flatMap((takeBack) => [true, false].map((isKnown) => ({ takeBack, isKnown })));
+    for (const { takeBack, isKnown } of ways) {
       const { service, devices, here, there } = shareRecording();
       const crossfadeToNext = { nextClipId: PIECE, durationSeconds: 1 };
       const steps: (readonly [SyncedDevice, Step])[] = [
@@ -393,7 +395,7 @@ it.each<[string, Step, Step, number | undefined]>([
       later(there);
       there.send();
       if (isKnown) here.catchUp();
-      undo(here);
+      takeBack(here);
       bringInStep(devices);
       expect(service.snapshot.clips).toHaveLength(2);
       expect(findClip(service.snapshot, CLIP)?.audioState?.crossfadeToNext?.durationSeconds).toBe(expected);

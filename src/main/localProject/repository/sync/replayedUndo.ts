@@ -110,11 +110,12 @@ export interface ReplayedRevert {
   readonly snapshot: EngineProjectSnapshot;
 }
 
-/** The same for the agent's work. Undefined also where not all of it could be taken back. */
+/** The same for the agent's work, the oldest first. Undefined also where not all of it could be taken back. */
 export function planReplayedRevert(
   store: LocalProjectStore,
   live: EngineProjectSnapshot,
   ids: readonly string[],
+  steps: readonly HistoryStepBasis[],
 ): ReplayedRevert | undefined {
   const { confirmedSnapshot } = requireProjectState(store, live.projectId);
   const history = historyOf(store, confirmedSnapshot)?.(loadPendingOperationsForFold(store, live.projectId));
@@ -122,7 +123,10 @@ export function planReplayedRevert(
   if (!history || edits.length < ids.length || edits.some(({ deeds }) => deeds.length === 0)) return undefined;
   const plan = planTurned(store, history, live, ids);
   if (!plan || plan.skipped > 0 || plan.kept.length > 0 || plan.onNewTrack) return undefined;
-  const operations = isUndoTold(plan.ops) ? [] : plan.ops.map(withoutGuardVersion);
+  const { before, after } = mergeHistorySteps(steps);
+  const operations = isUndoTold(plan.ops)
+    ? []
+    : withCrossfades(live, plan.ops, after.clips, before.clips).map(withoutGuardVersion);
   const snapshot = afterOps(live, operations);
   const isRefused = operations.length > 0 && snapshot === live;
   return isRefused ? undefined : { operations, snapshot };
