@@ -6,6 +6,7 @@ import {
   ProjectOpError,
   type ProjectOperation,
 } from "@corvane/project-ops";
+import { type ClipCopy, clipCopiesOf, copiedCrossfades } from "./copiedCrossfades.ts";
 
 interface NamedEdit {
   readonly op: string;
@@ -27,6 +28,7 @@ export async function buildEditBatch<Edit extends NamedEdit>(
 ): Promise<Operations> {
   const count = steps.flat().length;
   const operations: ProjectOperation[] = [];
+  const copies: ClipCopy[] = [];
   let state = before;
   for (const step of steps) {
     const made: Operations[] = [];
@@ -38,6 +40,7 @@ export async function buildEditBatch<Edit extends NamedEdit>(
       }
     }
     const added = inOrder(made.flat(), state);
+    for (const operation of added) copies.push(...clipCopiesOf(operation, state));
     try {
       state = applyProjectOperations(state, added, { guardPolicy: "latest" }).snapshot;
     } catch (error) {
@@ -45,6 +48,7 @@ export async function buildEditBatch<Edit extends NamedEdit>(
     }
     operations.push(...added);
   }
+  operations.push(...copiedCrossfades(copies, state));
   // Broken crossfades go at the end of a batch, which also raises versions. So after each edit by itself, a clip may have
   // another version than in the midst of the batch: the one that counts.
   return applyProjectOperations(before, operations, { guardPolicy: "latest" }).appliedOps;

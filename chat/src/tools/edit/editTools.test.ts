@@ -701,6 +701,28 @@ it("edits a clip more than once in a batch, also when its crossfade ends on the 
   });
 });
 
+it("keeps the crossfade between recordings that are copied together, and with their track", async () => {
+  const { durationSeconds } = clipOf(3).audioState!.crossfadeToNext!;
+  const copyTo = (clipName: string, startBeat: number) => {
+    const { version: expectedVersion } = clipOf(Number(clipName.at(-1)));
+    return { op: "duplicate", trackName: "Track 2", clipName, expectedVersion, startBeat, name: `At ${startBeat}` };
+  };
+  const copies = [copyTo("Clip 3", 20), copyTo("Clip 3", 40), copyTo("Clip 4", 24), copyTo("Clip 4", 44)];
+  const { data } = await call("edit_arrangement", { operations: [...copies, copyTo("Clip 3", 60)] });
+  const crossfadeTo = (nextClipName: string) => ({ crossfadeToNext: { nextClipName, durationSeconds } });
+  const told = (data as { audioClips: { clipName: string; audioState: object }[] }).audioClips;
+  expect(Object.fromEntries(told.map(({ clipName, audioState }) => [clipName, audioState]))).toMatchObject({
+    "At 20": crossfadeTo("At 24"),
+    "At 40": crossfadeTo("At 44"),
+    "At 60": expect.not.objectContaining({ crossfadeToNext: expect.anything() }),
+  });
+
+  await call("edit_tracks", { operations: [{ op: "duplicate", trackName: "Track 2", name: "Copy" }] });
+  const { clips, tracks } = port.getSnapshot().entities;
+  const copied = [...clips.values()].filter(({ trackId }) => tracks.get(trackId)!.name === "Copy");
+  expect(copied.filter(({ audioState }) => audioState?.crossfadeToNext)).toHaveLength(3);
+});
+
 it("moves clips to each other's places, and refuses what has no room in the end", async () => {
   const clips = [1, 2, 5].map((number) => clipOf(number));
   const starts = () => clips.map(({ id }) => port.getSnapshot().entities.clips.get(id)!.startBeat);
