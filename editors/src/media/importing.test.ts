@@ -189,6 +189,15 @@ it("begins at a bar also when the project takes over the file's meter", async ()
   await shows("Keys | Verse 0+4 | Waltz 6+3", "Voice");
 });
 
+it("puts a file without notes where there is room, and not in a clip's place", async () => {
+  const end = { deltaTime: 0, type: "endOfTrack", meta: true } as const;
+  const file = writeMidi({ header: { format: 0, numTracks: 1, ticksPerBeat: 480 }, tracks: [[end]] });
+  writeFileSync(join(studio.folder, "Blank.mid"), Buffer.from(file));
+  await drop(["Blank.mid"], onLane(0));
+  await studio.page.getByRole("button", { name: "Import", exact: true }).click();
+  await shows("Keys | Verse 0+4 | Blank 4+4", "Voice");
+});
+
 it("leaves nothing behind of an import that fails, or whose project is gone", async () => {
   writeFileSync(join(studio.folder, "scrap.wav"), "more words");
   await drop(["words.wav", "tone.wav", "scrap.wav"], onLane(1));

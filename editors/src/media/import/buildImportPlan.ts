@@ -46,7 +46,9 @@ export function buildImportPlan(
     partLengths: contents[index]!.map((content) => importedClipLengthBeats(content, context)),
   }));
   const found = atShownBar(basis, resolveImportTarget(basis, target), context);
-  const place = layout.findRoom ? whereRoomIs(basis, planned, found) : found;
+  // A file may have no more than a tempo to give.
+  const hasContent = contents.flat().some((content) => content.kind === "audio" || content.ravoscript.trim() !== "");
+  const place = layout.findRoom || !hasContent ? whereRoomIs(basis, planned, found) : found;
   const { insertAfterTrackId, newTracks, placements } = planImportPlacements(planned, place, layout);
   const clips = placements.map(({ fileKey, part, track, startBeat }) => ({
     track,
