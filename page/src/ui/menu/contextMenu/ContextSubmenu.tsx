@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { ThemedPortal } from "../../modal/ThemedPortal.tsx";
 import { MENU_PANEL_CLASS } from "../menuClasses.ts";
-import { focusFirstMenuItem, handleMenuKeyNavigation } from "../menuItems.ts";
+import { focusOpenedMenu, handleMenuKeyNavigation } from "../menuItems.ts";
 import { useReturnFocus } from "../popupHooks.ts";
 import { POPUP_GAP_PX, POPUP_VIEWPORT_MARGIN_PX } from "../popupPlacement.ts";
 import { ContextMenuRow, ContextMenuRows, describeContextMenuItem } from "./ContextMenuRow.tsx";
@@ -13,7 +13,7 @@ interface ContextSubmenuProps {
   readonly items: readonly ContextMenuItem[];
   /** The row that it belongs to. */
   readonly parent: RefObject<HTMLElement | null>;
-  /** It was opened with the keyboard. */
+  /** It was opened with a key or a click, not just under the pointer. */
   readonly takesFocus: boolean;
   readonly onSelect: (item: ContextMenuItem) => void;
   readonly onClose: () => void;
@@ -28,7 +28,7 @@ export function ContextSubmenu(props: ContextSubmenuProps) {
   useLayoutEffect(() => setPosition(placeBeside(panel.current!, parent.current!)), [parent]);
   const isPlaced = position !== null;
   useEffect(() => {
-    if (isPlaced && takesFocus) focusFirstMenuItem(panel.current);
+    if (isPlaced && takesFocus) focusOpenedMenu(panel.current);
   }, [isPlaced, takesFocus]);
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {

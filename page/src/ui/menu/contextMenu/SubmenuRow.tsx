@@ -29,8 +29,12 @@ export function SubmenuRow({ item, hasIcons, onSelect, submenus }: SubmenuRowPro
         aria-haspopup="menu"
         aria-expanded={isOpen}
         className={menuItemClassName({ tone: item.danger ? "danger" : "default", active: isOpen })}
-        // No pointer has clicked where there is no detail: it was Enter.
-        onClick={({ detail }) => !item.disabled && submenus.show(item.id, { takesFocus: detail === 0 })}
+        onClick={({ detail }) => {
+          if (item.disabled) return;
+          submenus.show(item.id, { takesFocus: true });
+          // No pointer has clicked where there is no detail: it was Enter.
+          if (detail > 0) onPointerMove();
+        }}
         onKeyDown={openWithKey}
       >
         <RowContent item={item} hasIcons={hasIcons} />

@@ -86,7 +86,9 @@ test("submenus follow the pointer, and an item that does nothing leaves the menu
   await page.getByRole("menuitemradio", { name: "Color 5" }).click();
   expect([await chosen(), await menu().count()]).toEqual(["color 5", 0]);
   await openTracksMenu();
-  await item("Color").hover();
+  await item("Color").click();
+  await page.keyboard.press("ArrowDown");
+  expect(await page.evaluate(() => document.activeElement!.ariaLabel)).toBe("Color 1");
   await item("Rename").hover();
   await expect.poll(() => submenu().count()).toBe(0);
 });
