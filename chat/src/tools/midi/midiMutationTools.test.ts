@@ -423,6 +423,7 @@ it("never calls an edit a failure that stands", async () => {
 it.each<[string, string, object[]]>([
   ["NO_OP", "edit_ravoscript rejected: no_op at operations[0]: ", [{ op: "replace_all", text: "N: C4 @1:1 → 1" }]],
   ["PATCH_FAILED", "ambiguous_match at ", [{ op: "replace", oldText: "1", newText: "2" }]],
+  ["PATCH_FAILED", "No note can begin before its clip", [{ op: "replace_all", text: "N: C4 @0:4 → 1" }]],
   ["INVALID_INPUT", "", []],
 ])("refuses with %s, and changes nothing", async (code, message, operations) => {
   const { baseSnapshot, ravoscript } = (await inspect()).data;

@@ -264,11 +264,8 @@ function editSource(tool: MidiEditTool, clip: ClipRecord, operations: readonly u
   const issues = result.errors
     .slice(0, MAX_TOLD_ISSUES)
     .map(({ code, path, message }) => `${code} at ${path}: ${message}`);
-  // A better chord name would be taken, and not be heard.
-  const isChordMeant = result.errors.some(({ message }) => message.startsWith("Invalid chord name"));
-  const isCollision = result.errors.some(({ message }) => message.endsWith("same-pitch/onset collisions"));
-  const advice = isChordMeant ? `. ${SILENT_CHORDS}` : isCollision ? `. ${COLLIDING_NOTES}` : "";
-  const reason = `${tool} rejected: ${issues.join("; ")}${advice}`;
+  const advice = ADVICE.find(([about]) => result.errors.some(({ message }) => about.test(message)))?.[1];
+  const reason = `${tool} rejected: ${issues.join("; ")}${advice ? `. ${advice}` : ""}`;
   switch (result.errors[0]?.code) {
     case "no_op":
       return throwMidiMutationError(reason, "NO_OP");
@@ -289,8 +286,19 @@ function patchAsRead(text: string, operations: readonly unknown[], options: { me
   return inOrder.ok ? inOrder : patched;
 }
 
-const COLLIDING_NOTES =
-  "Notes of one pitch would begin together: take a finer grid, or delete all but one of them with edit_ravoscript first.";
+/** By what the first fitting issue says. */
+const ADVICE: readonly (readonly [RegExp, string])[] = [
+  // A better chord name would be taken, and not be heard.
+  [/^Invalid chord name/, SILENT_CHORDS],
+  [
+    /same-pitch\/onset collisions$/,
+    "Notes of one pitch would begin together: take a finer grid, or delete all but one of them with edit_ravoscript first.",
+  ],
+  [
+    /^startBeats must be a finite number/,
+    "No note can begin before its clip, at 1:1. For an upbeat, move the clip to an earlier beat with edit_arrangement, and write its notes from there.",
+  ],
+];
 
 /** A transform refuses what it would lose, and an empty line is nothing to lose. Every recorded take ends with one. */
 const withoutEmptyLines = (script: string): string =>
