@@ -14,8 +14,12 @@ it("says what helps for files that can't be attached, and why the message isn't 
     [chip("tune.mid", "failed_to_parse"), "export the MIDI file again"],
     [chip("on a stick.wav", "unreadable"), "disk is connected"],
     [chip("lyrics.pdf"), "into the message"],
+    [chip("sixth.wav", "too_many"), "attach it again"],
   ] as const;
   const hints = cases.map(([one]) => unusableFilesHint([one]));
   expect(hints).toEqual(cases.map(([, remedy]) => expect.stringContaining(remedy)));
-  expect(unusableFilesHint([chip("photo.jpg")])).toBe("Remove the files that can't be used, then send.");
+  const ready = Array(5).fill({ status: "ready" } as ComposerAttachment);
+  for (const chips of [[chip("photo.jpg")], [...ready, chip("sixth.wav", "too_many")]]) {
+    expect(unusableFilesHint(chips)).toBe("Remove the files that can't be used, then send.");
+  }
 });

@@ -1,3 +1,4 @@
+import { CHAT_ATTACHMENT_MAX_PER_MESSAGE } from "@corvane/agent-contracts";
 import { fileRemedies } from "@corvane/editors/media";
 import type { ComposerAttachment } from "../../../state/composerAttachmentsSlice.ts";
 import { sendObstacle } from "../../../state/composerDecisions.ts";
@@ -21,6 +22,9 @@ export function unusableFilesHint(chips: readonly ComposerAttachment[]): string 
       "Check that the file is still there, its disk is connected, and you may open it, then attach it again.",
     failed.some(({ error }) => error === "storage_failed") &&
       "Make room on your disk if it is full, then attach again.",
+    failed.some(({ error }) => error === "too_many") &&
+      chips.length - failed.length < CHAT_ATTACHMENT_MAX_PER_MESSAGE &&
+      "There is room for another file now: attach it again.",
     `${obstacle}.`,
   ]
     .filter(Boolean)
