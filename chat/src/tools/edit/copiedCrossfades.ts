@@ -26,13 +26,17 @@ export function clipCopiesOf(operation: ProjectOperation, state: EngineProjectSn
   });
 }
 
-/** Clips are copied without their crossfades. Those between clips that were copied together are set on the copies. */
+/**
+ * Clips are copied without their crossfades: those between clips that were copied together are set on the copies. The copies
+ * are given in the order in which they were made, since some may be copies of others.
+ */
 export function copiedCrossfades(
   copies: readonly ClipCopy[],
   state: EngineProjectSnapshot,
 ): readonly OperationOf<"clip.update">[] {
+  const copied = new Map<string, NonNullable<ClipRecord["audioState"]>["crossfadeToNext"]>();
   return copies.flatMap(({ id: clipId, source }) => {
-    const crossfade = source.audioState?.crossfadeToNext;
+    const crossfade = source.audioState?.crossfadeToNext ?? copied.get(source.id);
     const copy = crossfade && findClip(state, clipId);
     if (!copy?.audioState || copy.audioState.crossfadeToNext) return [];
     const next = copies.find((other) => {
@@ -40,7 +44,8 @@ export function copiedCrossfades(
       return clip && areAudioClipsAdjacent(copy, clip, state.project.tempo);
     });
     if (!next) return [];
-    const audioState = { ...copy.audioState, crossfadeToNext: { ...crossfade!, nextClipId: next.id } };
-    return [{ type: "clip.update", clipId, patch: { audioState } }];
+    const crossfadeToNext = { ...crossfade!, nextClipId: next.id };
+    copied.set(clipId, crossfadeToNext);
+    return [{ type: "clip.update", clipId, patch: { audioState: { ...copy.audioState, crossfadeToNext } } }];
   });
 }

@@ -708,19 +708,24 @@ it("keeps the crossfade between recordings that are copied together, and with th
     return { op: "duplicate", trackName: "Track 2", clipName, expectedVersion, startBeat, name: `At ${startBeat}` };
   };
   const copies = [copyTo("Clip 3", 20), copyTo("Clip 3", 40), copyTo("Clip 4", 24), copyTo("Clip 4", 44)];
-  const { data } = await call("edit_arrangement", { operations: [...copies, copyTo("Clip 3", 60)] });
+  const again = [80, 84].map((startBeat) => {
+    const made = { trackName: "Track 2", clipName: `At ${startBeat - 60}`, expectedVersion: 1 };
+    return { op: "duplicate", ...made, startBeat, name: `At ${startBeat}` };
+  });
+  const { data } = await call("edit_arrangement", { operations: [...copies, copyTo("Clip 3", 60), ...again] });
   const crossfadeTo = (nextClipName: string) => ({ crossfadeToNext: { nextClipName, durationSeconds } });
   const told = (data as { audioClips: { clipName: string; audioState: object }[] }).audioClips;
   expect(Object.fromEntries(told.map(({ clipName, audioState }) => [clipName, audioState]))).toMatchObject({
     "At 20": crossfadeTo("At 24"),
     "At 40": crossfadeTo("At 44"),
     "At 60": expect.not.objectContaining({ crossfadeToNext: expect.anything() }),
+    "At 80": crossfadeTo("At 84"),
   });
 
   await call("edit_tracks", { operations: [{ op: "duplicate", trackName: "Track 2", name: "Copy" }] });
   const { clips, tracks } = port.getSnapshot().entities;
   const copied = [...clips.values()].filter(({ trackId }) => tracks.get(trackId)!.name === "Copy");
-  expect(copied.filter(({ audioState }) => audioState?.crossfadeToNext)).toHaveLength(3);
+  expect(copied.filter(({ audioState }) => audioState?.crossfadeToNext)).toHaveLength(4);
 });
 
 it("moves clips to each other's places, and refuses what has no room in the end", async () => {
