@@ -37,13 +37,17 @@ export function handleMenuKeyNavigation(event: ReactKeyboardEvent<HTMLElement>):
   const menu = event.currentTarget;
   if ((event.target as Element).closest(MENU_CONTAINER_SELECTOR) !== menu) return false;
   const items = listEnabledMenuItems(menu);
-  const next = nextIndex(event.key, items.indexOf(document.activeElement as HTMLElement), items.length);
+  // Colors lie side by side.
+  const key = ((event.target as Element).matches(".swatch") && SIDEWAYS[event.key]) || event.key;
+  const next = nextIndex(key, items.indexOf(document.activeElement as HTMLElement), items.length);
   if (next === undefined) return false;
   event.preventDefault();
   event.stopPropagation();
   items[next]!.focus();
   return true;
 }
+
+const SIDEWAYS: Readonly<Record<string, string>> = { ArrowRight: "ArrowDown", ArrowLeft: "ArrowUp" };
 
 function nextIndex(key: string, current: number, count: number): number | undefined {
   if (count === 0) return undefined;

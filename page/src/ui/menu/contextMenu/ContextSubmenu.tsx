@@ -32,7 +32,8 @@ export function ContextSubmenu(props: ContextSubmenuProps) {
   }, [isPlaced, takesFocus]);
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
-    if (event.key !== "ArrowLeft") return void handleMenuKeyNavigation(event);
+    const isBesideAnother = (event.target as Element).matches(".swatch + .swatch");
+    if (event.key !== "ArrowLeft" || isBesideAnother) return void handleMenuKeyNavigation(event);
     event.preventDefault();
     event.stopPropagation();
     onClose();

@@ -87,8 +87,14 @@ test("submenus follow the pointer, and an item that does nothing leaves the menu
   expect([await chosen(), await menu().count()]).toEqual(["color 5", 0]);
   await openTracksMenu();
   await item("Color").click();
-  await page.keyboard.press("ArrowDown");
-  expect(await page.evaluate(() => document.activeElement!.ariaLabel)).toBe("Color 1");
+  for (const [key, reached] of [
+    ["ArrowDown", "Color 1"],
+    ["ArrowRight", "Color 2"],
+    ["ArrowLeft", "Color 1"],
+  ] as const) {
+    await page.keyboard.press(key);
+    expect(await focused()).toBe(reached);
+  }
   await item("Rename").hover();
   await expect.poll(() => submenu().count()).toBe(0);
 });
