@@ -508,10 +508,12 @@ export {
 export {
   type AskedRestore,
   bringsOnlyTracks,
+  editsTakenBackBy,
   type HistoryDirection,
   type HistoryRestoreRequest,
   hasOnlyMoved,
   historyMeterOf,
+  idTakingBack,
   isKeptStep,
   isRevertible,
   type KeptStep,

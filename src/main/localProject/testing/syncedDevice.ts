@@ -1,10 +1,11 @@
-import type {
-  AgentRevertMode,
-  HistoryDirection,
-  OutboxClaim,
-  ProjectState,
-  RebasedWork,
-  RecoveryOutcome,
+import {
+  type AgentRevertMode,
+  type HistoryDirection,
+  idTakingBack,
+  type OutboxClaim,
+  type ProjectState,
+  type RebasedWork,
+  type RecoveryOutcome,
 } from "@corvane/agent";
 import {
   discoverTrackInstrumentAssets,
@@ -112,7 +113,7 @@ export class SyncedDevice {
   takeBack(direction: HistoryDirection): number {
     const step = this.#steps[direction].pop();
     if (!step) return 0;
-    const clientOpId = this.#newId();
+    const clientOpId = idTakingBack(this.#newId(), step.clientOpId);
     const steps = { bases: [step.basis], clientOpIds: [step.clientOpId] };
     const command = { kind: "history.restore", direction, ...steps } as const;
     const request = { projectId: this.#projectId, clientOpId, command };

@@ -156,23 +156,24 @@ function withDeeds(
   taken: Taken,
 ): ClipHistory {
   const { takesBack, ...edit } = taken;
+  const isNamed = edit.isOwn || takesBack.length > 0;
   const empty = emptyHistory(after);
   if (history.meter !== empty.meter) return empty;
   if (history.tempo !== empty.tempo) return atTempo(history, empty.tempo);
   const [was, is] = [clipsChanged(before, after), clipsChanged(after, before)];
   const changed = [...new Set([...was.keys(), ...is.keys()])];
   if (changed.length === 0) {
+    if (!isUndoTold(ops)) return history;
     const isRedo = isRedoTold(ops);
-    if (!isUndoTold(ops) || (edit.isOwn && areOff(history, takesBack) !== isRedo)) return history;
-    const turned = edit.isOwn ? editsBehind(history, takesBack) : findHidden(history, { isRedo, isOwn: false });
-    return turned.length > 0 ? withTurned(history, edit, turned) : history;
+    const turned = editsBehind(history, isNamed ? takesBack : findHidden(history, isRedo));
+    return turned.length > 0 && areOff(history, turned) === isRedo ? withTurned(history, edit, turned) : history;
   }
   const roots = rootsOf(history, changed);
   const known = withFound(history, [...was.values()], roots);
   if (!known) {
     return history.edits.length > 0 ? withDeeds(emptyHistory(before), [before, after], ops, taken) : history;
   }
-  const likely = edit.isOwn ? [editsBehind(known, takesBack)] : findTakenBack(known, roots).map((id) => [id]);
+  const likely = isNamed ? [editsBehind(known, takesBack)] : findTakenBack(known, roots).map((id) => [id]);
   const clips = likely.some((ids) => ids.length > 0) ? clipsById(after) : is;
   const replay = replayer(known, new Set(likely.flat()));
   const turned = likely.find((ids) => ids.length > 0 && leadsTo(known, ids, clips, roots, replay));
@@ -201,19 +202,15 @@ function withTurned(history: ClipHistory, edit: Omit<Taken, "takesBack">, turns:
   return { ...history, edits: [...history.edits, undo] };
 }
 
-interface Hidden {
-  readonly isRedo: boolean;
-  readonly isOwn: boolean;
-}
-
-/** The last edit that stands, or was taken back, and without which, or with it again, the clips would be the same. */
-function findHidden(history: ClipHistory, { isRedo, isOwn }: Hidden): readonly string[] {
+/**
+ * What others mean whose undo names no edit, as those of earlier versions do: their last one that stands, or was taken back, and
+ * without which, or with it again, the clips would be the same.
+ */
+function findHidden(history: ClipHistory, isRedo: boolean): readonly string[] {
   const off = editsOff(history);
   const edits = new Map(history.edits.map((edit) => [edit.id, edit]));
   const ids = isRedo ? [...off] : [...edits.keys()].filter((id) => !off.has(id));
-  const likely = ids
-    .flatMap((id) => edits.get(id) ?? [])
-    .filter((edit) => edit.isOwn === isOwn && edit.deeds.length > 0);
+  const likely = ids.flatMap((id) => edits.get(id) ?? []).filter(({ isOwn, deeds }) => !isOwn && deeds.length > 0);
   const tried = likely.slice(-MOST_TRIED).reverse();
   const found = tried.find(({ id, roots }) => {
     const [was, is] = [[], [id]].map((turns) => runsOf(worldOf(history, turns, roots)));
@@ -772,9 +769,9 @@ export function wereOff(history: ClipHistory, ids: readonly string[]): boolean {
   return areOff({ ...history, edits: history.edits.slice(0, last + 1) }, ids);
 }
 
-/** Whether others find the edits that are meant when they are told of an undo or redo that changes nothing. */
-export const canBeTold = (history: ClipHistory, ids: readonly string[], isRedo: boolean): boolean =>
-  valuesEqual(findHidden(history, { isRedo, isOwn: true }), editsBehind(history, ids));
+/** Whether others can be told of an undo or redo that changes nothing: it names one edit. */
+export const canBeTold = (history: ClipHistory, ids: readonly string[]): boolean =>
+  editsBehind(history, ids).length === 1;
 
 export function areOff(history: ClipHistory, ids: readonly string[]): boolean {
   const off = editsOff(history);

@@ -48,7 +48,8 @@ export function confirmOperationTx(store: LocalProjectStore, input: ConfirmOpera
   const confirmedSnapshot = isTakenIn
     ? before.confirmedSnapshot
     : applyAcceptedOps(before.confirmedSnapshot, { revision: remoteRevision, ops, occurredAt: now }, entry);
-  if (!isTakenIn) rememberEdit(store, [before.confirmedSnapshot, confirmedSnapshot], entry?.ops ?? ops, entry);
+  if (!isTakenIn)
+    rememberEdit(store, [before.confirmedSnapshot, confirmedSnapshot], entry?.ops ?? ops, entry, clientOpId);
   if (entry) {
     carryReplayOver(before.confirmedSnapshot, confirmedSnapshot, entry);
     markOwnOperationConfirmed(store, entry.id, remoteRevision, source, now);

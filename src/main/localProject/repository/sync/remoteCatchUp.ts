@@ -253,7 +253,13 @@ export function applyRemoteOperation(
   const snapshot = isBootstrap(operation)
     ? pinSnapshotRevision(storableSnapshot(entityBootstrapSnapshot!), revision)
     : applyAcceptedOps(confirmed, { revision, ops, occurredAt }, known);
-  rememberEdit(store, [confirmed, snapshot], ops.length > 0 ? ops : (known?.ops ?? []), known);
+  rememberEdit(
+    store,
+    [confirmed, snapshot],
+    ops.length > 0 ? ops : (known?.ops ?? []),
+    known,
+    clientOpId ?? `${revision}`,
+  );
   if (known) markOwnOperationConfirmed(store, known.id, revision, source, occurredAt);
   else {
     const slipped = slippedSounds(confirmed, snapshot, ops);

@@ -1,4 +1,4 @@
-import type { CatalogLifecycle, LocalProjectOperation } from "@corvane/agent";
+import { type CatalogLifecycle, editsTakenBackBy, type LocalProjectOperation } from "@corvane/agent";
 import type { ConfirmedRevision, EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
 import { readTakenBack } from "../edits/resolvedCommandTally.ts";
 import { isLocalFirstLifecycle, projectLifecycleTx } from "../projects/projectLifecycle.ts";
@@ -83,14 +83,15 @@ export function rememberEdit(
   sides: readonly [EngineProjectSnapshot, EngineProjectSnapshot],
   ops: readonly ProjectOperation[],
   own: LocalProjectOperation | null,
+  clientOpId: string,
 ): void {
   const [before, { projectId, revision }] = sides;
   const { confirmedNotes, clipHistories } = store;
   const taken = {
-    id: own?.id ?? `${revision}`,
+    id: own?.id ?? clientOpId,
     revision,
     isOwn: own !== null,
-    takesBack: readTakenBack(own?.metadata),
+    takesBack: own ? readTakenBack(own.metadata) : editsTakenBackBy(clientOpId),
   };
   // It comes a second time when it couldn't be taken in before.
   const isEarlier = (edit: { readonly revision?: number }) => edit.revision! < revision;

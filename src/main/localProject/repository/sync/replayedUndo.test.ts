@@ -25,12 +25,12 @@ function recording(): ClipRecord {
   return { ...clip, audioState: { ...clip.audioState!, sourceStartSeconds: 8, sourceDurationSeconds: 8 } };
 }
 
-function shareRecording() {
+function shareRecording(people = 2) {
   const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [recording()] }, { tempo: 120 });
-  const store = openTestStore();
-  const { service, devices } = connectDevices([store, openTestStore()], seed);
+  const stores = Array.from({ length: people }, openTestStore);
+  const { service, devices } = connectDevices(stores, seed);
   const [here, there] = devices as [SyncedDevice, SyncedDevice];
-  return { seed, store, service, devices, here, there };
+  return { seed, store: stores[0]!, service, devices, here, there };
 }
 
 type Step = (device: SyncedDevice) => unknown;
@@ -466,4 +466,18 @@ it("leaves what the agent has done since a move whose undo can't change anything
   undo(there);
   bringInStep(devices);
   expect(findClip(service.snapshot, CLIP)!.audioState!.gainDb).toBe(-6);
+});
+
+it("keeps the second person's move when the third undoes theirs, and the first one's undo couldn't change anything before", () => {
+  const { seed, service, devices } = shareRecording(3);
+  for (const [index, device] of devices.entries()) {
+    move(CLIP, 40 + 20 * index)(device);
+    bringInStep(devices);
+  }
+  const places = [0, 2, 1].map((index) => {
+    devices[index]!.takeBack("undo");
+    bringInStep(devices);
+    return findClip(service.snapshot, CLIP)!.startBeat;
+  });
+  expect(places).toEqual([80, 60, seed.clips[0]!.startBeat]);
 });

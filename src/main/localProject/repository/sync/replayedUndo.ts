@@ -158,7 +158,7 @@ function planTurned(
   if (areOff(history, ids) !== isRedo) return nothing;
   const { from, to, leftCount } = turned;
   if (Object.keys({ ...from, ...to }).length === 0) {
-    return { ...nothing, ops: canBeTold(history, ids, isRedo) ? nothing.ops : [], skipped: Math.max(1, leftCount) };
+    return { ...nothing, ops: canBeTold(history, ids) ? nothing.ops : [], skipped: Math.max(1, leftCount) };
   }
   const meter = normalizeHistoryMeter(live.project.timeSignature);
   const [before, after] = [from, to].map((clips) => ({ tracks: {}, automationLanes: {}, clips }));
