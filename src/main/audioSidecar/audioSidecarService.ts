@@ -26,6 +26,7 @@ import {
 import { isFiniteNumber, isNonEmptyText, isRecord, SOUND_GENERATION_PROFILE_IDS } from "@corvane/sound-catalog";
 import { getAudioIoPreferences } from "./audioIoStore.ts";
 import { HostSupervisor, type HostSupervisorOptions } from "./hostSupervisor.ts";
+import { dropDamagedInstrumentSample } from "./instrumentSampleCache.ts";
 import {
   type RenderedPcmFile,
   type RequestRenderOffline,
@@ -128,9 +129,15 @@ export class AudioSidecarService {
   }
 
   /** A hash that comes with the registration proves nothing, so it is left out. */
-  registerSampleAsset(registration: SampleAssetRegistration): Promise<SidecarReply<"register_sample_asset">> {
+  async registerSampleAsset(registration: SampleAssetRegistration): Promise<SidecarReply<"register_sample_asset">> {
     const { contentHash: _, ...unverified } = registration;
-    return this.#send("register_sample_asset", unverified);
+    try {
+      return await this.#send("register_sample_asset", unverified);
+    } catch (error) {
+      const isDamaged = error instanceof AudioSidecarError && error.code === "decode_failed";
+      if (isDamaged) await dropDamagedInstrumentSample(this.#userDataPath, registration.absolutePath);
+      throw error;
+    }
   }
 
   registerVerifiedSampleAsset(

@@ -2,8 +2,11 @@ import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { isPathContainedInRoot } from "../paths/isPathContainedInRoot.ts";
+import { canonicalizeAllowedRoot } from "./paths/confinement.ts";
 import {
   resolveInstrumentSampleCacheFilePath,
+  resolveInstrumentSampleCacheRoot,
   resolveSampleAssetAllowedPath,
   SampleAssetPathError,
 } from "./paths/sampleAssetPath.ts";
@@ -52,6 +55,15 @@ export async function materializeInstrumentSampleCacheFile(
     );
   }
   return resolveSampleAssetAllowedPath(userDataPath, path);
+}
+
+/**
+ * A damaged copy would silence its instrument for good. Once it is gone, the page writes it anew for the next try. Other
+ * files stay: what can't be read of a recording may be all that there is of it.
+ */
+export async function dropDamagedInstrumentSample(userDataPath: string, path: string): Promise<void> {
+  const root = canonicalizeAllowedRoot(resolveInstrumentSampleCacheRoot(userDataPath));
+  if (isPathContainedInRoot(root, path)) await removeQuietly(path);
 }
 
 /** Frees the disk of samples that nobody wants any more. Answers how many there were. */

@@ -165,6 +165,14 @@ describe("samples", () => {
     const sample = { assetId: "piano-c4", format: "wav", bufferId: 7, usage: "instrument" };
     expect(await get("registerSampleAsset", { ...sample, absolutePath })).toMatchObject({ decoded: true });
     expect(await count()).toBe(1);
+
+    // The page writes a damaged one anew when it isn't there any more.
+    const cut = { relativeSamplePath: "piano/f4.wav", bytes: file.bytes.subarray(0, file.bytes.length / 2) };
+    const damaged = await get<{ absolutePath: string }>("materializeInstrumentSampleCache", cut);
+    const refused = await ask("registerSampleAsset", { ...sample, ...damaged, bufferId: 9 });
+    expect(refused).toMatchObject({ error: { code: "decode_failed" } });
+    expect(readdirSync(dirname(absolutePath))).toEqual(["c4.wav"]);
+
     expect(await ask("registerSampleAsset", { ...sample, absolutePath: source })).toMatchObject({
       error: { message: `Sample asset path is outside approved cache roots: ${source}` },
     });
