@@ -320,6 +320,19 @@ test("a fader that writes begins at what is heard, stays where it has written, a
   await expect.poll(position).toBe(own);
 });
 
+test("a write pass that takes away later points says so", async () => {
+  const drawn = JSON.stringify([0, 32].map((timeBeats) => ({ timeBeats, value: -6 })));
+  await probe(`submit({ type: "automation.points.replace", laneId: "${LANE}", points: ${drawn} })`);
+  await arm("write");
+  await probe("at(4)");
+  await probe("play()");
+  await probe("at(8)");
+  await probe("stop()");
+  await probe("finish()");
+  expect((await points()).every(([beat]) => beat! <= 8)).toBe(true);
+  expect(await probe("notices")).toContainEqual(expect.stringContaining("“Write” has replaced the rest of the lane"));
+});
+
 test("a control of the rack records what its lane holds, and in reading switches the lane off once", async () => {
   const trackId = tracks[0]!.id;
   const target = { kind: "effectInstance", trackId, effectInstanceId: "filter", param: "cutoffHz", slot: 0 };

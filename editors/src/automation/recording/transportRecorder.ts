@@ -37,6 +37,9 @@ const UNCERTAIN_MESSAGE =
 const FULL_LANE = `The lane is full: it holds ${AUTOMATION_MAX_POINTS_PER_LANE} points.`;
 const DELETED_LANE = "What was recorded isn't saved: its automation lane was deleted while the song played.";
 
+const REPLACED_REST =
+  "“Write” has replaced the rest of the lane, too. To keep its later points, undo, and record in “Touch” or “Latch”.";
+
 const KEEP_INTERVAL_MS = 3000;
 
 /** What the user has to know of a take that isn't in its lane, or not all of it. */
@@ -55,16 +58,28 @@ async function commitFinalizedAutomation(projectId: string, recorder = automatio
   recorder.closeGestures(stopBeat);
   const lanes = recorder.collectFinalizedLanes(stopBeat, { projectId });
   const places = recorder.takeHistoryPlaces();
+  const hasReplacedRest = lanes.some((lane) => replacesRest(lane, stopBeat));
   recorder.reset();
   const results = await Promise.allSettled(
     lanes.map((lane) => bringIntoProject(lane, places.get(lane.takeId)?.gesture)),
   );
   for (const place of places.values()) place.release();
   const failures = results.filter((result) => result.status === "rejected");
-  if (failures.length === 0) return;
+  if (failures.length === 0) {
+    if (hasReplacedRest) writeNotices.emit(REPLACED_REST);
+    return;
+  }
   pageLogger.error("[AutomationRecording] Recorded automation was not saved", failures[0]!.reason);
   const { reason } = failures.find((failure) => failure.reason instanceof ProjectCommitUnknownError) ?? failures[0]!;
   writeNotices.emit(unsavedMessage(reason));
+}
+
+/** A write pass replaces all that follows, also where the song hasn't been. */
+function replacesRest({ laneId, spans }: FinalizedLane, stopBeat: number): boolean {
+  const points = getAppView().entities.automationLanes.get(laneId)?.points ?? [];
+  return (
+    spans.some(({ to }) => to === Number.POSITIVE_INFINITY) && points.some(({ timeBeats }) => timeBeats > stopBeat)
+  );
 }
 
 function unsavedMessage(error: unknown): string {
