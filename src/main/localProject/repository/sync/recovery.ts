@@ -182,7 +182,7 @@ export function settleWhatApplies(
   defaultReason: string,
   options: PendingRebaseOptions = {},
 ): PartlySettledProject {
-  const givenUp: DroppedOperation[] = [];
+  const losses: LocalProjectOperation[] = [];
   const saved: SavedWork[] = [];
   const moved = new Set<string>();
   const ownTrackIds = new Set<string>();
@@ -191,8 +191,7 @@ export function settleWhatApplies(
   const tellLoss = (entry: LocalProjectOperation, lost: readonly ProjectOperation[]) => {
     // What had to give way to a new clip stays as it is without that one.
     const room = opsMakingRoom(entry);
-    const missed = lost.filter((op) => !room.has(op) && isMissed(op, before.workingSnapshot, confirmed));
-    if (missed.length > 0) givenUp.push(droppedOperation({ ...entry, ops: missed }, confirmed, before.workingSnapshot));
+    losses.push({ ...entry, ops: lost.filter((op) => !room.has(op)) });
   };
   // How much there was of an entry at its last try: with less each time, this ends.
   const sizes = new Map<string, number>();
@@ -201,6 +200,12 @@ export function settleWhatApplies(
       const { state, news } = inTransaction(store, () =>
         settleWorking(store, before, confirmed, defaultReason, options),
       );
+      // A clip that was deleted here can be back by now: where its deletion only made room, and its move was given up.
+      const seen = [before.workingSnapshot, confirmed, state.workingSnapshot];
+      const givenUp = losses.flatMap((entry) => {
+        const ops = entry.ops.filter((op) => isMissed(op, seen));
+        return ops.length > 0 ? [droppedOperation({ ...entry, ops }, confirmed, before.workingSnapshot)] : [];
+      });
       const droppedOperations = byEntry([...givenUp, ...news.droppedOperations]);
       const ownTracks = state.workingSnapshot.tracks.filter(({ id }) => ownTrackIds.has(id));
       return {
@@ -277,7 +282,7 @@ function notesIn(reached: EngineProjectSnapshot, op: ProjectOperation): readonly
 }
 
 /** Nobody misses what was done to a clip that is gone for the user as for the others, such as one of which only a copy is left. */
-function isMissed(op: ProjectOperation, ...seen: readonly EngineProjectSnapshot[]): boolean {
+function isMissed(op: ProjectOperation, seen: readonly EngineProjectSnapshot[]): boolean {
   const targets = targetsOf(op).filter(({ kind }) => kind === "clip");
   const clipIds = [...targets.map(({ id }) => id), ...(op.type.startsWith("clip.") ? createdIds(op) : [])];
   return clipIds.length === 0 || clipIds.some((id) => seen.some((snapshot) => findClip(snapshot, id)));

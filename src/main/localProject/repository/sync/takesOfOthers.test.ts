@@ -550,6 +550,20 @@ it.each(["before", "after"])(
   },
 );
 
+it("who has recorded over a moved half is asked before it comes back where it was, and is told", () => {
+  const store = openSeededStore("cloud_backed", testSnapshot({ clips: [testClip({ startBeat: 0, lengthBeats: 16 })] }));
+  const half = testId(60);
+  edit(store, "split", { type: "clip.split", clipId, splitBeat: 8, createdClipId: half });
+  edit(store, "move", { type: "clip.move", clipId: half, startBeat: 12 });
+  edit(store, "take", { type: "clip.delete", clipId: half }, newClip(61, 12));
+  catchUp(store, newClip(70, 16));
+  const keepLocal = (requestKey: string) =>
+    resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey });
+  expect(keepLocal("key")).toMatchObject({ status: "conflict" });
+  expect(keepLocal("key:force")).toMatchObject({ droppedOperations: [{ clientOpId: "move" }] });
+  expect(present(store).clips).toContainEqual(expect.objectContaining({ id: half, startBeat: 8 }));
+});
+
 it("what was arranged lies on one new track when another device has filled the whole place meanwhile", () => {
   const store = openSeededStore(
     "cloud_backed",
