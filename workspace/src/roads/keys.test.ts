@@ -86,7 +86,7 @@ it("tells a screen reader where the keys are, which begin anew in the next song"
     vi.waitFor(async () => {
       await studio.getByRole("button", { name: "Export", exact: true }).focus();
       await press("Tab", "ArrowUp");
-      await hears("Track 1, bar 1, beat 1, no clip");
+      await hears("Track 1, bar 1, beat 1, no clip chosen");
     });
   await beginAtStart();
   await press("ArrowRight", "ArrowRight", "Enter");

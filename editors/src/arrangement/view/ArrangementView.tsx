@@ -252,7 +252,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
   const { tracks } = project;
   const cursorTrack = !shellStore.use.areTracksMeant() && cursor && tracks.get(cursor.trackId);
   const whereKeysAre = cursorTrack
-    ? `${cursorTrack.name}, ${placeInWords(cursor.beat, timeSignature)}, ${clips.get(chosenClipId ?? "")?.name ?? "no clip"}`
+    ? `${cursorTrack.name}, ${placeInWords(cursor.beat, timeSignature)}, ${clips.get(chosenClipId ?? "")?.name ?? "no clip chosen"}`
     : "";
   const trackOfRow = useRowTracks(tracks);
   // The rows stay as they are while the view is zoomed.
