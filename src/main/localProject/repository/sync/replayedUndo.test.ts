@@ -450,6 +450,19 @@ it("leaves a move that was undone and done again while neither could change anyt
   expect(findClip(service.snapshot, CLIP)!.startBeat).toBe(40);
 });
 
+it("counts both moves as undone whose undos couldn't change anything, and waited together", () => {
+  const { seed, service, devices, here, there } = shareRecording();
+  for (const startBeat of [40, 64]) move(CLIP, startBeat)(here);
+  bringInStep(devices);
+  move(CLIP, 88)(there);
+  bringInStep(devices);
+  for (let undone = 0; undone < 2; undone += 1) here.takeBack("undo");
+  bringInStep(devices);
+  undo(there);
+  bringInStep(devices);
+  expect(findClip(service.snapshot, CLIP)!.startBeat).toBe(seed.clips[0]!.startBeat);
+});
+
 it("leaves what the agent has done since a move whose undo can't change anything", () => {
   const { service, store, devices, here, there } = shareRecording();
   const setGain = (gainDb: number) => set(CLIP, () => ({ gainDb }));

@@ -25,6 +25,7 @@ import type { LocalProjectStore } from "../store.ts";
 import { linesOf } from "./carriedNotes.ts";
 import { replayEntries, stepOf } from "./carriedSteps.ts";
 import { piecesOfOthersSince, withSourcesIn } from "./cutPieces.ts";
+import { isUndoTold } from "./idleOperation.ts";
 import { rewriteEntry, settleUndoneEntry } from "./rewrittenEntries.ts";
 
 /**
@@ -86,7 +87,9 @@ export function findUndoneEntries(
   const steps = stepsOn(madeOn, pending);
   let standing: TouchingEntry[] = [];
   for (const entry of pending) {
-    const { id, metadata } = entry;
+    const { id, metadata, ops } = entry;
+    // It leaves all as it was, and is still to be sent.
+    if (isUndoTold(ops)) continue;
     const receipt = readLocalMutationReceipt(metadata);
     // Nobody knows what it has touched, or whether it still has to be sent.
     if (!receipt || unanswered.has(id)) {
