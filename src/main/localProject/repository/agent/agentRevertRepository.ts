@@ -96,7 +96,9 @@ export class AgentRevertRepository {
     });
     const entryIds = references.map((reference) => this.findReceiptRow(projectId, reference)!.id);
     const standing = withoutTakenBack(this, projectId, entryIds);
-    const steps = receipts.map(({ inverse }) => ({ before: inverse.beforeSnapshots, after: inverse.afterSnapshots }));
+    const steps = receipts
+      .filter((_, index) => standing.includes(entryIds[index]!))
+      .map(({ inverse }) => ({ before: inverse.beforeSnapshots, after: inverse.afterSnapshots }));
     const replayed = replay(standing, steps.toReversed());
     const plan = replayed
       ? { ...replayed, status: "planned" as const, leavesNotes: false }

@@ -403,6 +403,31 @@ it.each<[string, Step, Step, number | undefined]>([
   },
 );
 
+it("leaves out a crossfade that was taken away after the last of the agent's turn was undone, when the rest is", () => {
+  const { seed, store, service, devices, here, there } = shareRecording();
+  const setCrossfade = (crossfadeToNext?: AudioClipStateV1["crossfadeToNext"]) =>
+    set(CLIP, () => ({ crossfadeToNext }));
+  const steps: (readonly [SyncedDevice, Step])[] = [
+    [here, cut(CLIP, 8, PIECE)],
+    [here, setCrossfade({ nextClipId: PIECE, durationSeconds: 1 })],
+    [there, set(PIECE, () => ({ gainDb: -3 }))],
+    [here, set(CLIP, () => ({ gainDb: -6 }))],
+    [here, move(PIECE, 40)],
+    [here, undo],
+    [here, setCrossfade()],
+  ];
+  for (const [device, step] of steps) {
+    step(device);
+    bringInStep(devices);
+  }
+  const canonicalReceiptReferences = [here.edits[3]!, here.edits[2]!];
+  const request = { projectId: seed.projectId, clientOpId: testId(999), canonicalReceiptReferences };
+  revertAgentMutations(store, { ...request, mode: "guarded" });
+  bringInStep(devices);
+  expect(findClip(service.snapshot, CLIP)!.audioState).toMatchObject({ gainDb: 0 });
+  expect(findClip(service.snapshot, CLIP)!.audioState!.crossfadeToNext).toBeUndefined();
+});
+
 it("undoes a move to where the other person's clip had been, too, once that person has undone theirs", () => {
   const { service, devices, here, there } = shareRecording();
   const steps: (readonly [SyncedDevice, Step])[] = [
