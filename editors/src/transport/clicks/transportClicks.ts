@@ -18,6 +18,9 @@ const BEAT = { frequencyHz: 784, durationSeconds: 0.045, gain: 0.11 };
 
 /** So long before it sounds, a click of the count-in goes to the engine. */
 const LEAD_SECONDS = 0.18;
+/** A busy engine gets them earlier by so many times what a command takes: a click that comes too late isn't heard. */
+const WAYS_KEPT = 4;
+const LONGEST_WAIT_SECONDS = 2;
 const START_POLL_MS = 50;
 const LONGEST_START_MS = 3000;
 
@@ -67,9 +70,11 @@ export class TransportClicks {
     this.#countIn = ended;
     const isGoingOn = () => this.#countIn === ended && turn.isCurrent;
     const { feltBeatsPerBar, absoluteUnitPerFeltBeat } = getActiveMeter(getWorkingAppView());
-    const firstClick = audioClockNow() + LEAD_SECONDS;
-    const start = firstClick + secondsPerBar(tempo, feltBeatsPerBar, absoluteUnitPerFeltBeat);
     try {
+      const way = await Promise.race([measureWay(), ended.promise]);
+      if (way === undefined || !isGoingOn()) return false;
+      const firstClick = audioClockNow() + LEAD_SECONDS + Math.min(LONGEST_WAIT_SECONDS, WAYS_KEPT * way);
+      const start = firstClick + secondsPerBar(tempo, feltBeatsPerBar, absoluteUnitPerFeltBeat);
       const clicks = Array.from({ length: feltBeatsPerBar }, (_, index) => {
         const startTimeSeconds = firstClick + index * secondsPerFeltBeat(tempo, absoluteUnitPerFeltBeat);
         return schedule({ ...(index === 0 ? ACCENT : BEAT), startTimeSeconds, scheduleGroupId: COUNT_IN_TONE_GROUP });
@@ -87,6 +92,14 @@ export class TransportClicks {
       }
     }
   }
+}
+
+/** How many seconds a command takes now. */
+async function measureWay(): Promise<number> {
+  const sent = audioClockNow();
+  const nothing = { type: "clear_scheduled_commands", scheduleGroupId: COUNT_IN_TONE_GROUP } as const;
+  await getPlaybackBridge()?.sendCommandsAndAwait([nothing], "count-in");
+  return audioClockNow() - sent;
 }
 
 async function waitForEngine(isGoingOn: () => boolean): Promise<void> {
