@@ -59,15 +59,15 @@ describe("taking a batch back", () => {
 
   it("says when there is no place, and takes nothing back by halves", () => {
     expect(() => takeBack([deleteClip(x), updateClip(y, { name: "Verse" })], () => [createClip(z, 0)])).toThrow(
-      `"Clip 1" can't go back to where it was: other clips are there by now. Move them away from bar 1 of "Track 1"`,
+      `"Clip 1" can't go back to where it was: other clips are there by now. Undo what put them there, or move them away from bar 1 of "Track 1"`,
     );
   });
 
-  it("says from where clips have to go that begin after the one that was longer", () => {
+  it("says from where clips have to go that lie in a part of the place only", () => {
     const long = updateClip(y, { lengthBeats: 12 });
     const others = () => [createClip(z, 12)];
     expect(() => takeBack([updateClip(y, { lengthBeats: 4 })], others, after(song, long))).toThrow(
-      'Move them away from bars 2 to 4 of "Track 1"',
+      'move them away from bar 4 of "Track 1"',
     );
   });
 

@@ -1,6 +1,7 @@
 import { beatsToBarBeatParts } from "@corvane/midi-shared";
 import { retimeAudioClipToTempo } from "../audioClip.ts";
 import type { ProjectTempo } from "../audioTime.ts";
+import { clipsOnTrack } from "../clipsOnTrack.ts";
 import type { ProjectOperation } from "../operationForms.ts";
 import type {
   AutomationLaneRecord,
@@ -11,6 +12,7 @@ import type {
 } from "../records.ts";
 import { findClip, findTrack } from "../workingSnapshot.ts";
 import { buildClipRestoreOps } from "./clipRestoreOps.ts";
+import { clipsCollide } from "./freeSlots.ts";
 import { placeOnNewTracks } from "./placeOnNewTracks.ts";
 import { buildProjectRestoreOps } from "./projectRestoreOps.ts";
 import { isWithin, restoreClips, withSoundingLength } from "./restoreClips.ts";
@@ -48,13 +50,20 @@ export interface KeptEntity {
   readonly reason: string;
 }
 
-function clipInTheWay({ name, trackId, startBeat, lengthBeats }: ClipRecord, live: EngineProjectSnapshot): string {
+function clipInTheWay(clip: ClipRecord, live: EngineProjectSnapshot, wanted: WantedEntities["clips"]): string {
+  const { name, trackId, startBeat, lengthBeats } = clip;
+  const others = clipsOnTrack(live, trackId)
+    .around(startBeat, lengthBeats)
+    .filter((other) => clipsCollide(clip, other) && !wanted.has(other.id));
+  // What is in the way may begin long after the clip itself, or end long before it.
+  const taken = others.length > 0 ? others : [clip];
+  const from = Math.max(startBeat, Math.min(...taken.map((other) => other.startBeat)));
+  const to = Math.min(startBeat + lengthBeats, Math.max(...taken.map((other) => other.startBeat + other.lengthBeats)));
   const barAt = (beat: number) => beatsToBarBeatParts(beat, live.project.timeSignature ?? undefined).bar;
-  const [first, last] = [barAt(startBeat), barAt(startBeat + lengthBeats - 0.01)];
-  // What is in the way may begin long after the clip itself.
+  const [first, last] = [barAt(from), barAt(to - 0.01)];
   const bars = first < last ? `bars ${first} to ${last}` : `bar ${first}`;
   const place = `${bars} of "${findTrack(live, trackId)?.name ?? "its track"}"`;
-  return `"${name}" can't go back to where it was: other clips are there by now. Move them away from ${place}, then try again.`;
+  return `"${name}" can't go back to where it was: other clips are there by now. Undo what put them there, or move them away from ${place}, then try again.`;
 }
 
 /**
@@ -116,7 +125,7 @@ export function restoreEntities(live: EngineProjectSnapshot, wanted: WantedEntit
     kept: [
       ...trackRefusals.map(({ id, reason }) => kept("track", id, reason)),
       ...keptTrackIds.map((id) => kept("track", id, "The track holds clips or automation of others")),
-      ...blocked.filter(({ id }) => !besideClipIds.includes(id)).map((clip) => keptClip(clip, live)),
+      ...blocked.filter(({ id }) => !besideClipIds.includes(id)).map((clip) => keptClip(clip, live, wanted)),
       ...laneRefusals.map(({ id, reason }) => kept("automation_lane", id, reason)),
     ],
     coveredClipIds: [...new Set([...restored.cutIds, ...restored.overlappingIds])],
@@ -141,7 +150,7 @@ function withPiecesLeft(
   const pieceIds = new Set(pieces.map(({ id }) => id));
   const others = [...wanted.clips].filter(([id]) => !pieceIds.has(id));
   const restore = restoreEntities(live, { ...wanted, clips: new Map(others) });
-  return { ...restore, kept: [...restore.kept, ...pieces.map((clip) => keptClip(clip, live))] };
+  return { ...restore, kept: [...restore.kept, ...pieces.map((clip) => keptClip(clip, live, wanted))] };
 }
 
 /** What can't be put back isn't taken away: the lanes stay, and with them what they move. */
@@ -157,8 +166,8 @@ function withLanesLeft(
   return { ...restore, kept: [...restore.kept, ...left.map(({ id, reason }) => kept("automation_lane", id, reason))] };
 }
 
-const keptClip = (clip: ClipRecord, live: EngineProjectSnapshot): KeptEntity =>
-  kept("clip", clip.id, clipInTheWay(clip, live));
+const keptClip = (clip: ClipRecord, live: EngineProjectSnapshot, wanted: WantedEntities): KeptEntity =>
+  kept("clip", clip.id, clipInTheWay(clip, live, wanted.clips));
 
 function kept(entityType: KeptEntity["entityType"], entityId: string, reason: string): KeptEntity {
   return { entityType, entityId, reason };
