@@ -44,7 +44,7 @@ export function notesWithout(
 }
 
 /** The last of the edits that is neither an undo nor taken back. */
-export function findLastStanding(edits: readonly NotesEdit[]): NotesEdit | undefined {
+export function findLastStanding<Edit extends NotesEdit>(edits: readonly Edit[]): Edit | undefined {
   const { gone } = findGone(edits, []);
   return edits.findLast((_, place) => !gone.has(place));
 }

@@ -29,6 +29,8 @@ export interface ConfirmedNotes extends NotesEdit {
   readonly meter: string;
   readonly revision: number;
   readonly isOwn: boolean;
+  /** Of an undo or redo, the edit that it is about. */
+  readonly named: readonly string[];
 }
 
 const MOST_KEPT = 100;
@@ -50,27 +52,42 @@ export function withNotesEdit(
     if (found === undefined || left === undefined) return [];
     const known = earlier.filter((edit) => edit.clipId === clipId);
     const broughtBack = readBroughtBack(ops, clipId);
-    const takesBack = taken.isOwn ? taken.takesBack : broughtBack ? [] : findTakenBack(known, found, texts);
-    const edit = { ...taken, takesBack, clipId, meter, found, left };
+    const takesBack = taken.isOwn
+      ? taken.takesBack
+      : broughtBack
+        ? []
+        : findTakenBack(known, found, texts, taken.takesBack);
+    const edit = { ...taken, takesBack, named: taken.takesBack, clipId, meter, found, left };
     return [broughtBack ? { ...edit, broughtBack } : edit];
   });
   return [...earlier, ...edits].slice(-MOST_KEPT);
 }
 
 /**
- * What another's edit takes back: the last one that stands, if it leaves what that had found, or those that it goes back to step by
- * step before it writes its own text (`writeTakenBack`). What was written here others can only change back by hand, which is an edit
- * like any other.
+ * What another's edit takes back: what it names, if it leaves what that had found, or those that it goes back to step by step
+ * before it writes its own text (`writeTakenBack`). Of these, it names the first, which comes last. Without a name, as an undone
+ * turn of the agent has none, it is the last one that stands. What was written here others can only change back by hand, which is
+ * an edit like any other.
  */
-function findTakenBack(earlier: readonly ConfirmedNotes[], found: string, texts: readonly string[]): readonly string[] {
+function findTakenBack(
+  earlier: readonly ConfirmedNotes[],
+  found: string,
+  texts: readonly string[],
+  named: readonly string[],
+): readonly string[] {
   const theirs = earlier.filter(({ isOwn }) => !isOwn);
+  const about = theirs.filter((edit) => named.includes(edit.id) || edit.named.some((id) => named.includes(id)));
+  const last = findLastStanding(earlier);
+  // The next undo of what was done again takes back that.
+  const meant = named.length > 0 ? about.at(-1) : theirs.find((edit) => edit === last);
   if (texts.length === 1) {
-    const last = findLastStanding(earlier);
-    return theirs.some((edit) => edit === last && edit.found === texts[0] && edit.found !== found) ? [last!.id] : [];
+    const isLast = meant && earlier.lastIndexOf(last!) <= earlier.indexOf(meant);
+    return isLast && meant.found === texts[0] && meant.found !== found ? [meant.id] : [];
   }
-  const steps = texts.slice(0, -1).map((text) => theirs.findLast((edit) => edit.found === text)?.id);
-  // Some were never sent, but not the first of them, which comes last.
-  return steps.at(-1) ? steps.filter((id) => id !== undefined) : [];
+  const steps = texts.slice(0, -1).map((text) => [...theirs, ...about].findLast((edit) => edit.found === text)?.id);
+  const first = (named.length > 0 && meant?.id) || steps.at(-1);
+  // Some were never sent, but not the first of them.
+  return first ? [...steps.slice(0, -1).filter((id) => id !== undefined), first] : [];
 }
 
 /** An entry that waits, with the ids of those that it takes back. */
