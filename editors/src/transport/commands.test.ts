@@ -1,3 +1,4 @@
+import { SidecarPlaybackBridge } from "@corvane/playback/bridge";
 import { transportStore } from "@corvane/playback/host";
 import { type InstrumentInstallRecord, instrumentInstallService, instrumentLibrary } from "@corvane/playback/library";
 import { testClip, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
@@ -85,6 +86,23 @@ it("counts a bar, clicks the first beat of the song as well, and can be stopped 
   await stopTransportPlayback();
   expect((await second).error?.code).toBe("CANCELLED");
   expect([player.isPlaying, host().last("set_transport")?.playing]).toEqual([false, false]);
+});
+
+it("gives a busy engine the clicks of a count-in earlier: the first ones would come too late to be heard", async () => {
+  openTransport();
+  let answeredAt = Number.POSITIVE_INFINITY;
+  vi.spyOn(SidecarPlaybackBridge.prototype, "sendCommandsAndAwait").mockImplementation(async () => {
+    await sleep(50);
+    answeredAt = performance.now() / 1000;
+    return true;
+  });
+  const schedule = vi.spyOn(SidecarPlaybackBridge.prototype, "scheduleUtilitySyntheticTone");
+  onTestFinished(() => void vi.restoreAllMocks());
+  const play = runTransportCommand({ action: "play", runCountIn: true });
+  await vi.waitFor(() => expect(schedule).toHaveBeenCalled());
+  expect(schedule.mock.calls[0]![0].startTimeSeconds).toBeGreaterThan(answeredAt + 0.3);
+  await stopTransportPlayback();
+  await play;
 });
 
 it("leaves the automation alone that it jumps over while a latch holds", async () => {
