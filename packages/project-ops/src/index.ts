@@ -119,7 +119,7 @@ export {
   withRetimedGuard,
 } from "./guards.ts";
 export { buildHistoryStepBasis, type HistoryMeter, type HistoryStepBasis, swapStepSides } from "./historyStep.ts";
-export { uuidSchema } from "./identifiers.ts";
+export { clientOpIdSchema, uuidSchema } from "./identifiers.ts";
 export { macrosOf, withMacros } from "./instrumentMacros.ts";
 export { exists, isDeletion, partsWithoutMissingTargets, withoutMissingTargets } from "./missingTargets.ts";
 export { buildNormalizedProjectChanges, type NormalizedChange } from "./normalizedChanges.ts";

@@ -1,6 +1,6 @@
+import { clientOpIdSchema } from "@corvane/project-ops";
+
 const TAKES_BACK = ":takes-back:";
-/** What the hosted service accepts. */
-const LONGEST = 128;
 
 /**
  * The client operation id of an undo or redo. It names the edit, since other devices can't always see what is taken back or done
@@ -9,7 +9,7 @@ const LONGEST = 128;
 export function idTakingBack(id: string, taken: string): string {
   const [edit = taken] = editsTakenBackBy(taken);
   const named = `${id}${TAKES_BACK}${edit}`;
-  return named.length > LONGEST ? id : named;
+  return clientOpIdSchema.safeParse(named).success ? named : id;
 }
 
 /** None where it is another edit, or an undo of earlier versions. */

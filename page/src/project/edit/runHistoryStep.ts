@@ -235,7 +235,7 @@ function settleApplied(
   if (entry.agentRevert) tellHistory("info", "agentRevert", direction);
   if (onNewTrack) tellHistory("info", "newTrack", direction);
   if (meterSkipped > 0) tellHistory("info", "meter", direction);
-  else if (skipped > 0 && restored === 0) tellHistory("warn", "nothing", direction);
+  else if (skipped > 0 && restored === 0) tellHistory("warn", placesTaken ? "covered" : "nothing", direction);
   else if (skipped > 0) tellHistory("info", placesTaken ? "partlyCovered" : "partial", direction);
   if (!step) tellHistory("warn", "noRecord", direction);
   // Others had done that already, and have only been told.
