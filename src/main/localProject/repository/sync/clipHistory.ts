@@ -265,8 +265,8 @@ const isShownAlike = (clip: ClipRecord, other: ClipRecord | undefined): boolean 
   valuesEqual(soundOf(clip), soundOf(other));
 
 /**
- * The edits that others may have taken back, the likeliest first. Nothing tells their undo, but that it leads to what would be without
- * one of their edits; by hand, they take back one that was made here as well.
+ * The edits that others may have taken back without naming them, the likeliest first. Nothing tells such an undo, but that it leads to
+ * what would be without one of their edits; by hand, they take back one that was made here as well.
  */
 function findTakenBack(history: ClipHistory, roots: ReadonlySet<string>): readonly string[] {
   const edits = history.edits.filter((edit) => roots.isSubsetOf(edit.roots));
