@@ -67,8 +67,8 @@ export const bounceAndTell = (notify: Notify, trackId: string): Promise<void> =>
 
 /** Whoever has listened to one track alone may have forgotten it. */
 function soloText(): string | undefined {
-  const soloed = [...getWorkingAppView().entities.tracks.values()].filter(({ solo }) => solo);
-  const names = new Intl.ListFormat("en").format(soloed.map(({ name }) => `“${name}”`));
+  const heard = [...getWorkingAppView().entities.tracks.values()].filter(({ muted, solo }) => solo && !muted);
+  const names = new Intl.ListFormat("en").format(heard.map(({ name }) => `“${name}”`));
   return names ? `Solo is on, so it holds only ${names}.` : undefined;
 }
 

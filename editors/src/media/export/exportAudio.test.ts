@@ -162,7 +162,7 @@ test("who exports a mix with solo on hears that it holds nothing else", async ()
   await exportMix();
   const track = testTrack(1, { solo: true });
   const clip = testClip(11, 1, { ravoscript: "N: C4 @1:1 → 1" });
-  await openProject(testProject(testId(760_013), [track, testTrack(2)], [clip]));
+  await openProject(testProject(testId(760_013), [track, testTrack(2, { solo: true, muted: true })], [clip]));
   await exportMix();
   const text = "Mix exported to Song.wav";
   expect(notices).toEqual([`info: ${text}`, `warn: ${text}. Solo is on, so it holds only “${track.name}”.`]);
