@@ -37,8 +37,9 @@ export function handleMenuKeyNavigation(event: ReactKeyboardEvent<HTMLElement>):
   const menu = event.currentTarget;
   if ((event.target as Element).closest(MENU_CONTAINER_SELECTOR) !== menu) return false;
   const items = listEnabledMenuItems(menu);
-  // Colors lie side by side.
-  const key = ((event.target as Element).matches(".swatch") && SIDEWAYS[event.key]) || event.key;
+  // Colors lie side by side. After a click, the menu itself has the focus.
+  const from = event.target === menu ? items[0] : (event.target as Element);
+  const key = (from?.matches(".swatch") && SIDEWAYS[event.key]) || event.key;
   const next = nextIndex(key, items.indexOf(document.activeElement as HTMLElement), items.length);
   if (next === undefined) return false;
   event.preventDefault();

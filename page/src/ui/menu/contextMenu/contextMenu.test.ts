@@ -88,8 +88,8 @@ test("submenus follow the pointer, and an item that does nothing leaves the menu
   await openTracksMenu();
   await item("Color").click();
   for (const [key, reached] of [
-    ["ArrowDown", "Color 1"],
-    ["ArrowRight", "Color 2"],
+    ["ArrowRight", "Color 1"],
+    ["ArrowDown", "Color 2"],
     ["ArrowLeft", "Color 1"],
   ] as const) {
     await page.keyboard.press(key);
