@@ -1,6 +1,8 @@
 import {
   type AutomationLaneRecord,
   type EntitySnapshots,
+  findAutomationLane,
+  findLaneByTarget,
   guardedLane,
   valuesEqual,
   withLastingTarget,
@@ -18,6 +20,11 @@ export function planLanes(
     Object.values(side.automationLanes).map((lane) => guardedLane(lane, tracksThen(side)));
   // A track that the step didn't touch was then as it is now.
   const tracksThen = (side: EntitySnapshots) => [...Object.values(side.tracks), ...live.tracks];
+  // Others had made the same lane, and its points have gone into theirs.
+  const joined = lanesOf(from).filter(
+    (lane) => !to.automationLanes[lane.id] && !findAutomationLane(live, lane.id) && findLaneByTarget(live, lane),
+  );
+  tally.skipped += joined.length;
   return planEntities<AutomationLaneRecord>(
     {
       live: (live.automationLanes ?? []).map((lane) => guardedLane(lane, live.tracks)),

@@ -540,3 +540,14 @@ it("keeps the first person's note when the others undo theirs, though two had fo
   const notes = findClip(service.snapshot, CLIP)!.ravoscript.split("\n");
   expect(notes.toSorted()).toEqual([...ravoscript.split("\n"), "N: F4 @2:1 → 1"].toSorted());
 });
+
+it("tells who undoes a lane that has become part of another person's: the undo would go on to the edit before", () => {
+  const { devices } = connectDevices([openTestStore(), openTestStore()], testSnapshot({ clips: [verse] }));
+  const target = { kind: "track", trackId: TRACK_ID, param: "volume" } as const;
+  for (const [index, device] of devices.entries()) {
+    const lane = { id: testId(70 + index), trackId: TRACK_ID, target, points: [{ timeBeats: 0, value: 0 }] };
+    device.edit([{ type: "automation.lane.create", lane }]);
+  }
+  bringInStep(devices);
+  expect(devices.map((device) => device.takeBack("undo"))).toEqual([0, 1]);
+});
