@@ -194,6 +194,7 @@ it("puts a file without notes where there is room, and not in a clip's place", a
   const file = writeMidi({ header: { format: 0, numTracks: 1, ticksPerBeat: 480 }, tracks: [[end]] });
   writeFileSync(join(studio.folder, "Blank.mid"), Buffer.from(file));
   await drop(["Blank.mid"], onLane(0));
+  await studio.page.getByRole("radio", { name: /^Keep project tempo/ }).click();
   await studio.page.getByRole("button", { name: "Import", exact: true }).click();
   await shows("Keys | Verse 0+4 | Blank 4+4", "Voice");
 });
