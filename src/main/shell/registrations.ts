@@ -152,7 +152,7 @@ const REGISTRATIONS: readonly Registration[] = [
   {
     name: "what's new",
     when: "always",
-    register: ({ desktop, siteUrl }) => registerWhatsNewIpc({ desktop, siteUrl, ...TRUST }),
+    register: (studio) => registerWhatsNewIpc({ desktop: studio.desktop, siteUrl: () => studio.siteUrl, ...TRUST }),
   },
   {
     name: "dropped files of test drivers",

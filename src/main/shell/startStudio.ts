@@ -71,7 +71,7 @@ export async function startStudio(studio: Studio): Promise<void> {
 function followUpdates(studio: Studio): void {
   initUpdates({
     desktop: studio.desktop,
-    siteUrl: studio.siteUrl,
+    siteUrl: () => studio.siteUrl,
     getMainWindow: studio.getMainWindow,
     prepareShutdown: () => prepareShutdown(studio),
     onChannelChange: setDesktopObservabilityUpdateChannel,

@@ -19,8 +19,8 @@ export interface UpdateService {
   readonly system: RunningSystem;
   /** Null where there is no feed that is safe to use. */
   readonly feedUrl: string | null;
-  /** The makers' web site; empty where none is set. */
-  readonly siteUrl: string;
+  /** The makers' web site; empty where none is set. The studio's own service may move there while it starts. */
+  readonly siteUrl: () => string;
   readonly getMainWindow: () => DesktopWindow | null;
   /** Takes the studio down in order, before an update takes its place. */
   readonly prepareShutdown: () => Promise<void>;
@@ -38,7 +38,7 @@ export interface UpdateService {
 }
 
 export function getUpdateSnapshot({ event, channel, siteUrl, desktop, updater }: UpdateService): UpdateSnapshot {
-  const notes = releaseNotesUrl(siteUrl, desktop.app.version);
+  const notes = releaseNotesUrl(siteUrl(), desktop.app.version);
   return { event, channel, canInstall: updater.canInstall, ...(notes && { releaseNotesUrl: notes }) };
 }
 

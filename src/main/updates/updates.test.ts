@@ -46,7 +46,7 @@ function start({ isPackaged = false, ...options }: Partial<UpdatesOptions> & { i
     },
     prepareShutdown,
     onChannelChange() {},
-    siteUrl: "",
+    siteUrl: () => "",
     ...options,
   });
   const ask = async (channel: string, ...args: unknown[]) =>
@@ -161,7 +161,9 @@ describe("the update channel", () => {
     expect(saved()).toBe("nightly");
 
     const onChannelChange = vi.fn();
-    const second = start({ onChannelChange, siteUrl: "https://site.example" });
+    let siteUrl = "http://127.0.0.1:8787";
+    const second = start({ onChannelChange, siteUrl: () => siteUrl });
+    siteUrl = "https://site.example";
     const releaseNotesUrl = "https://site.example/docs/release-notes#v1-2-0";
     expect(await second.ask("get-state")).toMatchObject({ channel: "nightly", releaseNotesUrl });
     expect(onChannelChange.mock.calls).toEqual([["nightly"]]);

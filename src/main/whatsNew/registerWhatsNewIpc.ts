@@ -6,8 +6,8 @@ import { loadWhatsNewContent } from "./whatsNewContent.ts";
 interface WhatsNewChannelOptions {
   desktop: Pick<Desktop, "app" | "requests">;
   assertTrustedSender: (request: PageRequest) => void;
-  /** The makers' web site; empty where none is set. */
-  siteUrl: string;
+  /** The makers' web site; empty where none is set. The studio's own service may move there while it starts. */
+  siteUrl: () => string;
 }
 
 export function registerWhatsNewIpc({ desktop, assertTrustedSender, siteUrl }: WhatsNewChannelOptions): void {
@@ -15,7 +15,7 @@ export function registerWhatsNewIpc({ desktop, assertTrustedSender, siteUrl }: W
   const load = () => {
     const developmentUrl = developmentBaseUrlOverride(app);
     return loadWhatsNewContent(app.version, {
-      baseUrl: resolveWhatsNewBaseUrl(siteUrl, developmentUrl),
+      baseUrl: resolveWhatsNewBaseUrl(siteUrl(), developmentUrl),
       previewInDevelopment: developmentUrl !== undefined,
     });
   };

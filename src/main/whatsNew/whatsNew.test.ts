@@ -22,7 +22,7 @@ function load(siteUrl: string, version = "2.3.0", { isPackaged = true, sender = 
     assertTrustedSender(request) {
       if (!request.sender) throw new Error("not the studio");
     },
-    siteUrl,
+    siteUrl: () => siteUrl,
   });
   return (async () => handler({ sender }))();
 }
