@@ -58,12 +58,19 @@ export async function runInspectClip(
   if (!input.includeRavoscript) return successToolResult({ ...compact, expansion: "compact" }, begin.envelopeBase);
 
   const { ravoscript } = clip;
-  const timeSignature = snapshot.activeCompositionSettings?.timeSignature || "4/4";
+  const timeSignature = snapshot.activeCompositionSettings?.timeSignature?.trim() || "4/4";
   const read = clipTextWindow(clip, timeSignature, input.bars);
   // The agent may come back to this text when the song has another time signature.
   const place = { timeSignature, ...pickDefined({ heardBars: describeHeardBars(clip, timeSignature) }) };
   const isPartlyRead = read.shownBars !== undefined;
-  const baseSnapshot = await mintBaseSnapshot(snapshot.projectId, clip.id, clip.version, ravoscript, isPartlyRead);
+  const baseSnapshot = await mintBaseSnapshot(
+    snapshot.projectId,
+    clip.id,
+    clip.version,
+    ravoscript,
+    timeSignature,
+    isPartlyRead,
+  );
   // The clip may have changed meanwhile; then the text and the token would belong to two versions of it.
   const generation = checkInspectToolGeneration(begin, context);
   if (!generation.ok) return generation.result;

@@ -6,10 +6,11 @@ const clip: LiveClip = {
   clipId: "clip",
   clipVersion: 2,
   source: "N: C4 @1:1 → 1",
+  timeSignature: "4/4",
   trackName: "Bass",
   clipName: "Verse",
 };
-const mint = () => mintBaseSnapshot(clip.projectId, clip.clipId, clip.clipVersion, clip.source);
+const mint = () => mintBaseSnapshot(clip.projectId, clip.clipId, clip.clipVersion, clip.source, clip.timeSignature);
 
 it("lets only a clip be edited that is as it was read", async () => {
   const token = await mint();
@@ -24,6 +25,7 @@ it("lets only a clip be edited that is as it was read", async () => {
   expect(await refused({ clipId: "another" })).toMatch(/^SNAPSHOT_MISMATCH.*"Bass" \/ "Verse"/);
   expect(await refused({ clipVersion: 3 })).toMatch(/^SNAPSHOT_STALE.*\(token 2, live 3\)/);
   expect(await refused({ source: "" })).toMatch(/^SNAPSHOT_STALE.*source hash/);
+  expect(await refused({ timeSignature: "3/4" })).toMatch(/^SNAPSHOT_STALE.* from 4\/4 to 3\/4 /);
 });
 
 it("remembers the latest 512", async () => {

@@ -14,6 +14,8 @@ export interface BaseSnapshotClaims {
   readonly clipVersion: number;
   /** Of the clip's text. */
   readonly sourceHash: string;
+  /** The song's, in which the text's bars are counted. An empty clip keeps its version when this changes. */
+  readonly timeSignature: string;
   /** The agent has read only some of its bars. */
   readonly isPartlyRead: boolean;
 }
@@ -30,6 +32,7 @@ export async function mintBaseSnapshot(
   clipId: string,
   clipVersion: number,
   source: string,
+  timeSignature: string,
   isPartlyRead = false,
 ): Promise<string> {
   if (!projectId || !clipId) throw new Error("Cannot mint baseSnapshot without project and clip identity");
@@ -40,7 +43,8 @@ export async function mintBaseSnapshot(
   const token = newBaseSnapshotToken();
   const sourceHash = await hashClipSource(source);
   evictBaseSnapshots();
-  snapshots.set(token, { projectId, clipId, clipVersion, sourceHash, isPartlyRead, mintedAt: Date.now() });
+  const claims = { projectId, clipId, clipVersion, sourceHash, timeSignature, isPartlyRead };
+  snapshots.set(token, { ...claims, mintedAt: Date.now() });
   return token;
 }
 
@@ -57,6 +61,7 @@ export interface LiveClip {
   readonly clipId: string;
   readonly clipVersion: number;
   readonly source: string;
+  readonly timeSignature: string;
   readonly trackName: string;
   readonly clipName: string;
 }
@@ -86,6 +91,10 @@ export async function verifyBaseSnapshot(token: unknown, live: LiveClip): Promis
   }
   if (claims.sourceHash !== (await hashClipSource(live.source))) {
     return refuse("SNAPSHOT_STALE", `baseSnapshot source hash no longer matches committed RavoScript for ${clip}.`);
+  }
+  if (claims.timeSignature !== live.timeSignature) {
+    const change = `from ${claims.timeSignature} to ${live.timeSignature}`;
+    return refuse("SNAPSHOT_STALE", `The time signature has changed ${change} since, and bars are counted anew.`);
   }
   return { ok: true, claims };
 }

@@ -71,7 +71,7 @@ export async function committedMidiResult(tool: MidiEditTool, edit: CommittedCli
     ...pickDefined({ changedBars }),
   };
   try {
-    const baseSnapshot = await mintBaseSnapshot(projectId, clip.id, version, after, isPartlyRead);
+    const baseSnapshot = await mintBaseSnapshot(projectId, clip.id, version, after, meter, isPartlyRead);
     return { ...result, baseSnapshot, ...(warnings.length > 0 && { warnings }) };
   } catch (error) {
     const reason = `Fresh baseSnapshot could not be minted after commit (${messageOf(error, "unknown mint failure")}).`;

@@ -207,6 +207,18 @@ it("refuses eighths of 6/8 that are counted as beats, and writes the same where 
   expect(await write(["1:1", "1:1.333", "1:2.667"])).toHaveProperty("version");
 });
 
+it("refuses notes for an empty clip that were counted in another time signature", async () => {
+  const empty = { trackName: VERSE.trackName, clipName: testClip(3).name };
+  const { baseSnapshot } = (await inspect(empty)).data;
+  await port.applyProjectOperations({
+    operations: [{ type: "project.update", updates: { timeSignature: "3/4" } }],
+    expectedWorkingGeneration: port.getWorkingGeneration(),
+  });
+  const input = { ...empty, baseSnapshot, operations: [{ op: "replace_all", text: "N: C4 @2:1 → 1" }] };
+  await expect((editRavoscriptToolEntry.run as ToolBody)(input, contextOf())).rejects.toThrow(/ from 4\/4 to 3\/4 /);
+  expect(textOf(3)).toBe("");
+});
+
 it("refuses lines of which only a part would be heard", async () => {
   const write = async (text: string) =>
     run(editRavoscriptToolEntry, [{ op: "replace_all", text }], (await inspect()).data.baseSnapshot);

@@ -192,14 +192,17 @@ async function requireFreshSnapshot(token: string, { clip, track, state }: Found
     clipId: clip.id,
     clipVersion: clip.version,
     source: clip.ravoscript,
+    timeSignature: meterOf(state),
     trackName: track.name,
     clipName: clip.name,
   });
   return verdict.ok ? verdict.claims : throwMidiMutationError(verdict.message, verdict.code);
 }
 
+const meterOf = ({ project }: EngineProjectSnapshot): string => project.timeSignature?.trim() || "4/4";
+
 function buildClipEdit(tool: MidiEditTool, operations: readonly unknown[], { clip, state }: FoundClip) {
-  const meter = state.project.timeSignature?.trim() || "4/4";
+  const meter = meterOf(state);
   const edited = editWithinClip(tool, clip, operations, meter);
   const misread = whyLineIsMisread(edited, clip.ravoscript, meter);
   if (misread) throwMidiMutationError(misread, "PATCH_FAILED");
