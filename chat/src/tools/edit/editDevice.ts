@@ -85,20 +85,22 @@ export async function runEditDevice(input: unknown, port: ProjectToolPort, optio
   }
   const { trackId, operations } = parsed;
   const { clientContext, runId, isCurrent = () => true } = options;
-  const prepare = (projectId: string) =>
+  const prepare = (before: EngineProjectSnapshot) =>
     waitWhileCurrent(isCurrent, async (signal): Promise<Prepared> => {
       const edits = await resolveAssignOperations(operations, { clientContext, isCurrent, signal });
-      const presetId = edits.findLast((edit) => edit.op === "assign")?.presetId;
+      const assigned = edits.findLast((edit) => edit.op === "assign");
+      const isCleared = edits.some(({ op }) => op === "clear_patch");
+      const { presetId } = assigned ?? (isCleared ? requireInstrumentTrack(before, trackId) : {});
       if (!isUserPresetId(presetId)) return { edits };
       throwIfToolCancelled(isCurrent);
-      return { edits, userPresetSound: await loadUserPresetSound(presetId, projectId) };
+      return { edits, userPresetSound: await loadUserPresetSound(presetId, before.projectId) };
     });
 
   // A download takes a while. If the project has changed meanwhile, the edits are made anew, for the project as it is then.
   let prepared: Prepared | undefined;
   const build = async (before: EngineProjectSnapshot) => {
     refuseOtherInstrument(options, requireInstrumentTrack(before, trackId));
-    prepared ??= await prepare(before.projectId);
+    prepared ??= await prepare(before);
     return buildDeviceOperations(before, trackId, prepared.edits, prepared.userPresetSound);
   };
   return runProjectEdit(port, options, build, (receipt, after, before) => {

@@ -1083,6 +1083,21 @@ it("gives a track the sound of a user preset, once, after the last assignment", 
   );
 });
 
+it("takes back what was changed in a user preset, and keeps its sound", async () => {
+  const { materializeForProject } = userLibrary(envelope());
+  const volume = { op: "set_param", path: "instrument.synth.masterLevel", value: 0.2 };
+  await device([{ op: "assign", presetId: USER_PRESET }]);
+  const patch = () => trackOf(SYNTH).instrumentSource?.synthPatch;
+  const own = patch();
+  await device([volume]);
+  expect(patch()).not.toEqual(own);
+  expect(await device([{ op: "clear_patch" }])).toMatchObject({ status: "success" });
+  expect(patch()).toEqual(own);
+  materializeForProject.mockResolvedValue({ ok: true, value: undefined });
+  expect(await device([volume, { op: "clear_patch" }])).toMatchObject({ status: "failure" });
+  expect(patch()).toEqual(own);
+});
+
 it("manages the user's presets, and tells nothing of the library but their names", async () => {
   const library = userLibrary(envelope());
   const preset = { id: USER_PRESET, name: "My Bass", deviceKind: "synth", schemaVersion: 1, category: "bass" };

@@ -12,6 +12,7 @@ import {
 } from "@corvane/project-ops";
 import {
   type DeviceKind,
+  isUserPresetId,
   macrosOfNewInstrument,
   mergeTrackInstrumentSource,
   normalizeTrackInstrumentSource,
@@ -37,7 +38,7 @@ const OPERATION_TYPES = {
   clear_patch: "device.clearPatch",
 } as const satisfies Record<ResolvedDeviceEdit["op"], ProjectOperation["type"]>;
 
-/** `userPresetSound` is that of the last assignment, if it is a user preset. */
+/** `userPresetSound` is that of the last assignment, or else of the track, if it is a user preset. */
 export function buildDeviceOperations(
   project: EngineProjectSnapshot,
   trackId: string,
@@ -52,8 +53,15 @@ export function buildDeviceOperations(
     operations.push(operation);
   };
   for (const [index, edit] of edits.entries()) {
-    assertFitsDevice(requireInstrumentTrack(state, trackId), edit);
+    const track = requireInstrumentTrack(state, trackId);
+    assertFitsDevice(track, edit);
     const { op, ...fields } = edit;
+    // Without its patch, a user preset would be the synth's first sound.
+    if (op === "clear_patch" && userPresetSound && isUserPresetId(track.presetId)) {
+      const instrumentSource = mergeTrackInstrumentSource(track.instrumentSource, userPresetSound);
+      add({ type: "track.update", trackId, updates: { instrumentSource } });
+      continue;
+    }
     add({ type: OPERATION_TYPES[op], trackId, ...fields } as ProjectOperation);
     if (index !== lastAssign) continue;
     const formerKind = trackDeviceKind(requireInstrumentTrack(project, trackId));
