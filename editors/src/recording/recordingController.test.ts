@@ -451,6 +451,18 @@ it("a take into which no notes came says so", async () => {
   expect([trackName(), clips()]).toEqual([before, []]);
 });
 
+it.each([
+  ["select", false],
+  ["arm", true],
+])("a take into which no notes came says to %s the track for sound that there is", async (verb, recordArmed) => {
+  const tracks = [testTrack(1, { recordArmed }), testTrack(2, { trackKind: "audio", name: "Voice" })];
+  const { start, notify } = await openRecording([], tracks);
+  transportStore.setState({ countInEnabled: false });
+  await start();
+  recordingCommands.current()!.stopRecording({ stopTransport: true });
+  expect(notify.mock.calls).toEqual([["info", expect.stringContaining(`${verb} "Voice" before you press Record`)]]);
+});
+
 it("a take into which no notes came leaves those that others have written into its clip meanwhile", async () => {
   const { projectId, start, clips } = await openRecording([]);
   transportStore.setState({ countInEnabled: false });

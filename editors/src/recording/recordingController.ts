@@ -6,6 +6,7 @@ import { type HistoryGesture, reserveHistoryPlace } from "@corvane/page/project/
 import { beatMeantBy } from "@corvane/page/project/edit";
 import {
   getActiveMeter,
+  listProjectTracks,
   listRecordArmedTrackIds,
   resolveInputTrackIds,
   resolvePrimaryInputTrackId,
@@ -500,14 +501,15 @@ export function createRecordingController(notify: Notify) {
   return { ...commands, ...liveNotes, mount };
 }
 
-/** Of several armed tracks, the take may have gone to one for notes while somebody sang. */
+/** The take may have gone to a track for notes while somebody sang. */
 function howToRecordSound(): string {
   const view = getAppView();
   const armed = listRecordArmedTrackIds(view).map((id) => view.entities.tracks.get(id));
-  const forSound = armed.find((track) => track?.trackKind === "audio");
-  return forSound
-    ? `To record a voice or a guitar, select "${forSound.name}" before you press Record.`
-    : "To record a voice or a guitar, add an audio track.";
+  const forSound = [...armed, ...listProjectTracks(view)].find((track) => track?.trackKind === "audio");
+  if (!forSound) return "To record a voice or a guitar, add an audio track.";
+  // Beside armed tracks, selecting one that isn't armed doesn't bring it the take.
+  const verb = armed.length === 0 || armed.includes(forSound) ? "select" : "arm";
+  return `To record a voice or a guitar, ${verb} "${forSound.name}" before you press Record.`;
 }
 
 function countedBarMs(): number {

@@ -13,6 +13,7 @@ it("says what helps for files that can't be attached, and why the message isn't 
     [chip("voice.ogg", "failed_to_parse"), "to WAV"],
     [chip("tune.mid", "failed_to_parse"), "export the MIDI file again"],
     [chip("on a stick.wav", "unreadable"), "disk is connected"],
+    [chip("in a tab.wav", "no_path"), "Make room on your disk"],
     [chip("lyrics.pdf"), "into the message"],
     [chip("sixth.wav", "too_many"), "attach it again"],
   ] as const;

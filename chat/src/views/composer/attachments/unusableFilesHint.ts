@@ -20,7 +20,8 @@ export function unusableFilesHint(chips: readonly ComposerAttachment[]): string 
     isUnread("midi") && "Copy or export the MIDI file again.",
     failed.some(({ error }) => error === "unreadable" || error === "no_path") &&
       "Check that the file is still there, its disk is connected, and you may open it, then attach it again.",
-    failed.some(({ error }) => error === "storage_failed") &&
+    // In a browser's tab, a dropped file has no path until the studio has a copy of it.
+    failed.some(({ error }) => error === "storage_failed" || error === "no_path") &&
       "Make room on your disk if it is full, then attach again.",
     failed.some(({ error }) => error === "too_many") &&
       chips.length - failed.length < CHAT_ATTACHMENT_MAX_PER_MESSAGE &&
