@@ -162,8 +162,9 @@ export function focusTrackAndClip(
     const clipId = trackId ? clipToOpen(view, trackId, activeClipId) : null;
     if (clipId) setEditorTarget({ kind: "clip", trackId, clipId });
     else setEditorTarget(trackId ? { kind: "track", trackId } : null);
-    setTrack(trackId, clipId);
+    // First: in between, the clip would count as chosen for whoever follows the transport.
     if (clipId !== activeClipId) selectionStore.setState({ clipOpenWithTrack: clipId });
+    setTrack(trackId, clipId);
     rememberSelectedTrack(view, trackId || null);
   });
 }

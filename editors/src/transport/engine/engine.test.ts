@@ -1,4 +1,4 @@
-import { getAppView, selectionStore, setProjectReplica } from "@corvane/page/appState";
+import { arrangementLayoutPort, getAppView, selectionStore, setProjectReplica } from "@corvane/page/appState";
 import { getSharedMultiTrackPlayer, SidecarPlaybackBridge } from "@corvane/playback/bridge";
 import { getPlaybackControls, transportStore } from "@corvane/playback/host";
 import { productPlaybackIdlePreload } from "@corvane/playback/player";
@@ -209,6 +209,21 @@ it("starts where the chosen clip lies, also once that was moved, until the user 
   expect([startAfterMove(8), startAfterMove(0)]).toEqual([8, 0]);
   state().setPlaybackStartPosition(4);
   expect(startAfterMove(16)).toBe(4);
+});
+
+it("stays where the user has pointed when a track is selected, also if that opens its only clip", async () => {
+  await openStudio();
+  onTestFinished(arrangementLayoutPort.bind({ rememberSelectedTrack() {}, pruneTracks() {} }));
+  const [clip] = [...getAppView().entities.clips.values()];
+  const { switchClip, switchTrack } = selectionStore.getState();
+  switchTrack(null);
+  state().setPlaybackStartPosition(44);
+  switchTrack(clip!.trackId);
+  expect([getAppView().activeClipId, state().playbackStartPosition]).toEqual([clip!.id, 44]);
+  switchClip(clip!.id);
+  expect(state().playbackStartPosition).toBe(clip!.startBeat);
+  switchTrack(clip!.trackId);
+  expect(state().playbackStartPosition).toBe(clip!.startBeat);
 });
 
 it("leaves the player stopped after every scenario", async () => {

@@ -1,4 +1,4 @@
-import { getAppView } from "@corvane/page/appState";
+import { chosenClipIdOf, getAppView } from "@corvane/page/appState";
 import { pageLogger } from "@corvane/page/log";
 import { getWorkingAppView } from "@corvane/page/project/core";
 import { bindProjectionChangeConsumer, createSidecarAudioClient } from "@corvane/page/project/read";
@@ -167,12 +167,11 @@ function followSelectedClip(): () => void {
   let followed: { readonly clipId: string | null; readonly start: number | null } | null = null;
   return followValues(
     () => {
-      const { activeClipId, entities } = getAppView();
-      return [
-        activeClipId,
-        entities.clips.get(activeClipId ?? "")?.startBeat ?? null,
-        transportStore.getState().isLooping,
-      ];
+      const view = getAppView();
+      // A clip that has only opened with its track leads nowhere: who arms that, too, would record over it. The chosen one
+      // goes on leading when its track is selected.
+      const clipId = view.activeClipId === followed?.clipId ? view.activeClipId : chosenClipIdOf(view);
+      return [clipId, view.entities.clips.get(clipId ?? "")?.startBeat ?? null, transportStore.getState().isLooping];
     },
     ([clipId, start]) => {
       const { playbackStartPosition, followSelectedClipStart } = transportStore.getState();
