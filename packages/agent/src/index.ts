@@ -517,6 +517,7 @@ export {
   isKeptStep,
   isRevertible,
   type KeptStep,
+  MOST_NAMED,
   mergeHistorySteps,
   type NotesSince,
   normalizeHistoryMeter,

@@ -13,4 +13,4 @@ export { isRevertible, planInverseOn } from "./planInverse.ts";
 export { hasOnlyMoved } from "./planTracks.ts";
 export { type HistoryRestoreRequest, planRestoreRequest } from "./restoreRequest.ts";
 export type { NotesSince } from "./stepOnPresent.ts";
-export { editsTakenBackBy, idTakingBack } from "./takenBackName.ts";
+export { editsTakenBackBy, idTakingBack, MOST_NAMED } from "./takenBackName.ts";

@@ -4,6 +4,7 @@ import {
   type AgentRevertMode,
   type AgentRevertResult,
   EdgeError,
+  idTakingBack,
 } from "@corvane/agent";
 import { getAppView } from "../../appState/appView.ts";
 import { holdWindow } from "../../desktop/index.ts";
@@ -47,11 +48,12 @@ export const queueAgentRevert = (revert: AgentRevert): Promise<AgentRevertOutcom
 
 async function runWholeRevert(revert: AgentRevert): Promise<AgentRevertOutcome> {
   const revertKey = [revert.projectId, ...revert.receiptReferences].join(KEY_SEPARATOR);
-  const intentKey = revert.intentKey ?? agentRevertIntentKeys.get(revertKey) ?? crypto.randomUUID();
+  const newKey = () => idTakingBack(crypto.randomUUID(), revert.receiptReferences.toReversed());
+  const intentKey = revert.intentKey ?? agentRevertIntentKeys.get(revertKey) ?? newKey();
   const outcome = await attemptAgentRevert(revert, revertKey, intentKey);
   if (outcome.status !== "retired") return outcome;
   agentRevertIntentKeys.delete(revertKey);
-  return attemptAgentRevert(revert, revertKey, crypto.randomUUID());
+  return attemptAgentRevert(revert, revertKey, newKey());
 }
 
 /** For after a conflict with the hosted service: the store begins anew, and so do the reverts. */

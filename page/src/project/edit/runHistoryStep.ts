@@ -191,7 +191,7 @@ async function prepareHistoryRestore(
   const { agentRevert } = entry;
   const request = { bases, clientOpIds, direction, defaults, ...(agentRevert && { agentRevert }) };
   const named = entry.steps.flatMap((step) => nameIfLarge(step, direction) ?? []);
-  return { direction, requestKey: idTakingBack(crypto.randomUUID(), clientOpIds[0]!), request, named };
+  return { direction, requestKey: idTakingBack(crypto.randomUUID(), clientOpIds), request, named };
 }
 
 /** Another meter or tempo reaches every clip: in a long song, the window would stand still while such a step is packed. */

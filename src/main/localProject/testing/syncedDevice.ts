@@ -113,7 +113,7 @@ export class SyncedDevice {
   takeBack(direction: HistoryDirection): number {
     const step = this.#steps[direction].pop();
     if (!step) return 0;
-    const clientOpId = idTakingBack(this.#newId(), step.clientOpId);
+    const clientOpId = idTakingBack(this.#newId(), [step.clientOpId]);
     const steps = { bases: [step.basis], clientOpIds: [step.clientOpId] };
     const command = { kind: "history.restore", direction, ...steps } as const;
     const request = { projectId: this.#projectId, clientOpId, command };
@@ -130,7 +130,7 @@ export class SyncedDevice {
   revert(which: number, mode: AgentRevertMode): void {
     const edit = this.#changes.at(-1 - which);
     if (!edit) return;
-    const clientOpId = this.#newId();
+    const clientOpId = idTakingBack(this.#newId(), [edit]);
     const request = { projectId: this.#projectId, clientOpId, canonicalReceiptReferences: [edit], mode };
     try {
       if (revertAgentMutations(this.#store, request).status !== "reverted") return;

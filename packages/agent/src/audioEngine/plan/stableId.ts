@@ -10,11 +10,11 @@ export function sanitizePlanId(value: unknown, fallback: string): string {
   const text = value === undefined || value === null ? "" : String(value);
   if (PLAYBACK_PLAN_STABLE_ID_PATTERN.test(text)) return text;
   const cleaned = text.replace(/[^a-zA-Z0-9_-]+/g, "_").replace(/^[^a-zA-Z0-9]+/, "") || fallback;
-  return `${cleaned.slice(0, 120)}_${hash(text || fallback)}`;
+  return `${cleaned.slice(0, 120)}_${shortHash(text || fallback)}`;
 }
 
-/** FNV-1a over the UTF-16 code units. */
-function hash(text: string): string {
+/** FNV-1a over the UTF-16 code units, in seven letters and digits. */
+export function shortHash(text: string): string {
   let value = 0x811c9dc5;
   for (let index = 0; index < text.length; index++) {
     value = Math.imul(value ^ text.charCodeAt(index), 0x01000193);

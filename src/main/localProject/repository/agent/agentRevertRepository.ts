@@ -2,6 +2,7 @@ import {
   type AgentRevertCommitted,
   type AgentRevertRequest,
   type AgentRevertResult,
+  editsTakenBackBy,
   type LocalMutationResult,
   type MutationImpact,
   notesWrittenBy,
@@ -72,6 +73,7 @@ export class AgentRevertRepository {
     live: EngineProjectSnapshot,
     commit: CommitRevert,
     replay: ReplayWithout = () => undefined,
+    replayNotes: ReplayWithout = () => undefined,
   ): AgentRevertResult {
     this.validateInput(request);
     const { projectId, clientOpId, canonicalReceiptReferences: references, mode } = request;
@@ -100,9 +102,14 @@ export class AgentRevertRepository {
       .filter((_, index) => standing.includes(entryIds[index]!))
       .map(({ inverse }) => ({ before: inverse.beforeSnapshots, after: inverse.afterSnapshots }));
     const replayed = replay(standing, steps.toReversed());
-    const plan = replayed
+    const planned = replayed
       ? { ...replayed, status: "planned" as const, leavesNotes: false }
       : planRevert(live, withSounds, undone, request, cuts, notes);
+    // Others are told of notes that are taken back, where nothing is left or lost of them, and the id names all of the changes.
+    const isWhole = !replayed && planned.status === "planned" && !planned.leavesNotes && mode === "guarded";
+    const isNamed = editsTakenBackBy(clientOpId, []).length >= standing.length;
+    const told = isWhole && isNamed ? replayNotes(standing, steps.toReversed()) : undefined;
+    const plan = told && planned.status === "planned" ? { ...planned, ...told } : planned;
     // Nobody is asked for what is refused also by force.
     const forced =
       plan.status === "conflict"
@@ -121,7 +128,7 @@ export class AgentRevertRepository {
     const metadata: AgentRevertMetadata = { version: 1, canonicalReceiptReferences: references, mode, ...left };
     // Others may change these clips while it waits. Then it is planned anew, as an undo is, unless it does more than that.
     const isLikeUndo = mode === "guarded" && plan.operations.every((op) => isOfClips(op) && !notesWrittenBy(op));
-    const takesBack = replayed || isLikeUndo ? standing : [];
+    const takesBack = replayed || told || isLikeUndo ? standing : [];
     const result = commit(plan.operations, { [AGENT_REVERT_METADATA_KEY]: { ...metadata, takesBack } });
     return {
       status: "reverted",

@@ -7,7 +7,7 @@ import { mutationImpactOf } from "../edits/repeatedMutation.ts";
 import { projectedState } from "../projectedOutcome.ts";
 import { inTransaction } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { planReplayedRevert } from "../sync/replayedUndo.ts";
+import { planNotesRevert, planReplayedRevert } from "../sync/replayedUndo.ts";
 import type { CommitRevert } from "./agentRevertRepository.ts";
 
 /** Takes back what the agent did, as one new change of the project. */
@@ -23,8 +23,12 @@ export function revertAgentMutationsTx(store: LocalProjectStore, request: AgentR
     ops.length > 0
       ? applyOnBasisTx(store, basis, { projectId, clientOpId, ops, metadata })
       : recordNothingLeft(store, basis, clientOpId, metadata);
-  return store.agentReverts.execute(request, basis.snapshot, commit, (ids, steps) =>
-    planReplayedRevert(store, basis.snapshot, ids, steps),
+  return store.agentReverts.execute(
+    request,
+    basis.snapshot,
+    commit,
+    (ids, steps) => planReplayedRevert(store, basis.snapshot, ids, steps),
+    (ids, steps) => planNotesRevert(store, basis.snapshot, ids, steps),
   );
 }
 

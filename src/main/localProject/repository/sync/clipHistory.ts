@@ -1,4 +1,4 @@
-import { mergeNotes, normalizeHistoryMeter, notesWrittenBy } from "@corvane/agent";
+import { MOST_NAMED, mergeNotes, normalizeHistoryMeter, notesWrittenBy } from "@corvane/agent";
 import {
   type AudioClipStateV1,
   audioBeatsToSeconds,
@@ -769,9 +769,11 @@ export function wereOff(history: ClipHistory, ids: readonly string[]): boolean {
   return areOff({ ...history, edits: history.edits.slice(0, last + 1) }, ids);
 }
 
-/** Whether others can be told of an undo or redo that changes nothing: it names one edit. */
-export const canBeTold = (history: ClipHistory, ids: readonly string[]): boolean =>
-  editsBehind(history, ids).length === 1;
+/** Whether others can be told of an undo or redo that changes nothing: it names its edits. */
+export const canBeTold = (history: ClipHistory, ids: readonly string[]): boolean => {
+  const { length } = editsBehind(history, ids);
+  return length > 0 && length <= MOST_NAMED;
+};
 
 export function areOff(history: ClipHistory, ids: readonly string[]): boolean {
   const off = editsOff(history);
@@ -785,7 +787,11 @@ export function turnEdits(
   live: EngineProjectSnapshot,
   ids: readonly string[],
 ): TurnedEdits | undefined {
-  const turns = editsBehind(history, ids);
+  const [behind, off] = [editsBehind(history, ids), editsOff(history)];
+  const isRedo = wereOff(history, ids);
+  // Others may have taken some of them back already.
+  const standing = behind.filter((id) => off.has(id) === isRedo);
+  const turns = standing.length > 0 ? standing : behind;
   const edits = history.edits.filter(({ id }) => turns.includes(id));
   const deeds = edits.flatMap((edit) => edit.deeds);
   // Some may be too old to be known.

@@ -65,9 +65,8 @@ export function withNotesEdit(
 
 /**
  * What another's edit takes back: what it names, if it leaves what that had found, or those that it goes back to step by step
- * before it writes its own text (`writeTakenBack`). Of these, it names the first, which comes last. Without a name, as an undone
- * turn of the agent has none, it is the last one that stands. What was written here others can only change back by hand, which is
- * an edit like any other.
+ * before it writes its own text (`writeTakenBack`). Of more than it has room for, it names the first, which comes last. What names
+ * none is an edit like any other, as is all that others change back by hand.
  */
 function findTakenBack(
   earlier: readonly ConfirmedNotes[],
@@ -79,11 +78,14 @@ function findTakenBack(
   const about = theirs.filter((edit) => named.includes(edit.id) || edit.named.some((id) => named.includes(id)));
   const last = findLastStanding(earlier);
   // The next undo of what was done again takes back that.
-  const meant = named.length > 0 ? about.at(-1) : theirs.find((edit) => edit === last);
+  const meant = about.at(-1);
   if (texts.length === 1) {
     const isLast = meant && earlier.lastIndexOf(last!) <= earlier.indexOf(meant);
     return isLast && meant.found === texts[0] && meant.found !== found ? [meant.id] : [];
   }
+  // An undone turn of the agent, or a gesture: two of its edits may have found the same.
+  const latest = (name: string) => about.findLast(({ id, named }) => id === name || named.includes(name))?.id ?? [];
+  if (named.length > 1 && about.length > 0) return [...new Set(named.flatMap(latest))];
   const steps = texts.slice(0, -1).map((text) => [...theirs, ...about].findLast((edit) => edit.found === text)?.id);
   const first = (named.length > 0 && meant?.id) || steps.at(-1);
   // Some were never sent, but not the first of them.
@@ -104,6 +106,8 @@ interface NotesTakenBack {
   readonly isSame: boolean;
   /** That is so since what was changed has been deleted or changed since, and not back to what it was. */
   readonly isLost: boolean;
+  /** Others had changed the same before: without their edit, it has done something after all. */
+  readonly isShared: boolean;
 }
 
 /**
@@ -139,7 +143,8 @@ export function takeNotesBack(
   const isSame = text === present;
   const isLost = isSame && own.some(({ found, left }) => found !== text || found === left);
   const isPlain = own.length === 1 && own[0] === findLastStanding(edits) && own[0]!.found === text && !isSame;
-  return { clip, text, isSame, isLost, steps: isPlain ? [] : own.map(({ found }) => found) };
+  const isShared = own.some(({ found, left }) => found === left);
+  return { clip, text, isSame, isLost, isShared, steps: isPlain ? [] : own.map(({ found }) => found) };
 }
 
 const haveSameLines = (one: string, other: string): boolean =>

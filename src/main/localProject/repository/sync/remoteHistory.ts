@@ -87,11 +87,17 @@ export function rememberEdit(
 ): void {
   const [before, { projectId, revision }] = sides;
   const { confirmedNotes, clipHistories } = store;
+  const known = [...(confirmedNotes.get(projectId) ?? []), ...(clipHistories.get(projectId)?.edits ?? [])];
   const taken = {
     id: own?.id ?? clientOpId,
     revision,
     isOwn: own !== null,
-    takesBack: own ? readTakenBack(own.metadata) : editsTakenBackBy(clientOpId),
+    takesBack: own
+      ? readTakenBack(own.metadata)
+      : editsTakenBackBy(
+          clientOpId,
+          known.map(({ id }) => id),
+        ),
   };
   // It comes a second time when it couldn't be taken in before.
   const isEarlier = (edit: { readonly revision?: number }) => edit.revision! < revision;

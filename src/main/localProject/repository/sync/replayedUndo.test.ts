@@ -1,3 +1,4 @@
+import { idTakingBack } from "@corvane/agent";
 import {
   type AudioClipStateV1,
   type ClipRecord,
@@ -191,6 +192,26 @@ it("takes back all of a gesture that has moved a clip and then written in it, wh
   bringInStep(devices);
   const { startBeat, ravoscript } = verse;
   expect(findClip(service.snapshot, CLIP)).toMatchObject({ startBeat, ravoscript });
+});
+
+it("takes a gesture back once the other person has undone theirs, if it couldn't change anything before", () => {
+  const stores = [openTestStore(), openTestStore()] as const;
+  const seed = testSnapshot({ clips: [verse] });
+  const { service, devices } = connectDevices(stores, seed);
+  const [here, there] = devices as [SyncedDevice, SyncedDevice];
+  for (const step of [move(CLIP, 40), move(CLIP, 60)]) step(here);
+  bringInStep(devices);
+  move(CLIP, 80)(there);
+  bringInStep(devices);
+  const { projectId } = seed;
+  const clientOpIds = here.edits;
+  const bases = clientOpIds.map((id) => stores[0].historySteps.recall(projectId, id)!);
+  const command = { kind: "history.restore", direction: "undo", bases, clientOpIds } as const;
+  applyResolvedCommand(stores[0], { projectId, clientOpId: idTakingBack("undo", clientOpIds), command });
+  bringInStep(devices);
+  undo(there);
+  bringInStep(devices);
+  expect(findClip(service.snapshot, CLIP)!.startBeat).toBe(verse.startBeat);
 });
 
 it("takes back a copy and its cut while others work in another clip", () => {
@@ -539,6 +560,22 @@ it("keeps the first person's note when the others undo theirs, though two had fo
   }
   const notes = findClip(service.snapshot, CLIP)!.ravoscript.split("\n");
   expect(notes.toSorted()).toEqual([...ravoscript.split("\n"), "N: F4 @2:1 → 1"].toSorted());
+});
+
+it("leaves the agent's note away that was deleted before its turn was undone, once the deletion is undone, too", () => {
+  const { service, devices } = connectDevices([openTestStore(), openTestStore()], testSnapshot({ clips: [verse] }));
+  const { ravoscript } = verse;
+  const steps: (readonly [index: number, step: Step])[] = [
+    [0, write(CLIP, "N: A4 @1:3 → 1")],
+    [1, (device) => device.edit([{ type: "clip.content.replace", clipId: CLIP, ravoscript }], "latest")],
+    [0, (device) => device.revert(0, "guarded")],
+    [1, (device) => device.takeBack("undo")],
+  ];
+  for (const [index, step] of steps) {
+    step(devices[index]!);
+    bringInStep(devices);
+  }
+  expect(findClip(service.snapshot, CLIP)!.ravoscript).toBe(ravoscript);
 });
 
 it("tells who undoes a lane that has become part of another person's: the undo would go on to the edit before", () => {

@@ -6,12 +6,15 @@ import {
   planRestoreRequest,
 } from "@corvane/agent";
 import {
+  type ClipRecord,
   createdIds,
   type EngineProjectSnapshot,
   findClip,
+  guardedClipFields,
   guardedProjectMetadata,
   type HistoryStepBasis,
   type ProjectOperation,
+  selectById,
   targetsOf,
   valuesEqual,
   withoutGuardVersion,
@@ -37,6 +40,7 @@ import {
   withEdit,
 } from "./clipHistory.ts";
 import { isUndoTold, leaveTrack, TELL_REDO, TELL_UNDO } from "./idleOperation.ts";
+import { takeNotesBack, writeTakenBack } from "./notesHistory.ts";
 
 type RestorePlan = ReturnType<typeof planRestoreRequest>;
 
@@ -131,6 +135,46 @@ export function planReplayedRevert(
   const isRefused = operations.length > 0 && snapshot === live;
   return isRefused ? undefined : { operations, snapshot };
 }
+
+/**
+ * The same for notes that it has written in clips in which others write as well: it tells them what it takes back. Undefined where
+ * it did more than that, or not all of it could be taken back.
+ */
+export function planNotesRevert(
+  store: LocalProjectStore,
+  live: EngineProjectSnapshot,
+  ids: readonly string[],
+  steps: readonly HistoryStepBasis[],
+): ReplayedRevert | undefined {
+  const notes = store.confirmedNotes.get(live.projectId)?.filter(({ isOwn }) => !isOwn) ?? [];
+  if (notes.length === 0 || steps.length === 0) return undefined;
+  const { before, after } = mergeHistorySteps(steps);
+  const clipIds = Object.keys(after.clips);
+  const isOfOthers = clipIds.some((id) => notes.some(({ clipId }) => clipId === id));
+  if (
+    !isOfOthers ||
+    !isOfClipsOnly({ before, after }) ||
+    !clipIds.every((id) => hasOnlyOtherNotes(before.clips[id], after.clips[id]))
+  )
+    return undefined;
+  const { confirmedSnapshot } = requireProjectState(store, live.projectId);
+  const takenBackBy = takenBackReader(store);
+  const waiting = loadPendingOperationsForFold(store, live.projectId).map(({ id, ops }) => {
+    return { id, ops, takesBack: takenBackBy(id) };
+  });
+  const clips = selectById(live.clips, clipIds);
+  const taken = clips.flatMap((clip) => takeNotesBack(store, confirmedSnapshot, waiting, ids, clip) ?? []);
+  if (taken.length < clipIds.length || taken.some(({ isShared }) => isShared)) return undefined;
+  const operations = taken.flatMap((each) =>
+    writeTakenBack(each, { type: "clip.content.replace", clipId: each.clip.id, ravoscript: each.text }),
+  );
+  return { operations, snapshot: afterOps(live, operations) };
+}
+
+const hasOnlyOtherNotes = (before: ClipRecord | undefined, after: ClipRecord | undefined): boolean =>
+  before !== undefined &&
+  after !== undefined &&
+  valuesEqual(guardedClipFields({ ...before, ravoscript: "" }), guardedClipFields({ ...after, ravoscript: "" }));
 
 const isOfClipsOnly = ({ before, after }: HistoryStepBasis): boolean =>
   valuesEqual(besidesClips(before), besidesClips(after));
