@@ -187,6 +187,25 @@ describe("taking the agent's changes back", () => {
     expect(sung.revert(["agent"])).toMatchObject({ status: "reverted", laterCopies: laterCopies.slice(0, 1) });
   });
 
+  it("names no clip as a later copy that an undo has only brought back", () => {
+    const { apply, revert, restore } = openSong();
+    const copyTo = (startBeat: number, newClipId: string, name: string): ProjectOperation => {
+      return { type: "clip.duplicate", sourceClipId: CLIP_ID, newClipId, startBeat, name };
+    };
+    apply("notes", write("N: C4 @1:1 → 1"));
+    apply("agent", copyTo(16, testId(60), "Verse 2"));
+    apply("delete", { type: "clip.delete", clipId: CLIP_ID });
+    restore("delete", "undo");
+    expect(revert(["agent"])).not.toHaveProperty("laterCopies");
+
+    const song = openSong();
+    song.apply("agent", write("N: D4 @1:1 → 1"));
+    song.apply("user", copyTo(32, testId(61), "Verse 3"));
+    song.restore("user", "undo");
+    song.restore("user", "redo");
+    expect(song.revert(["agent"])).toHaveProperty("laterCopies", ['"Verse 3" in bar 9 of "Bass"']);
+  });
+
   it("takes notes back in all pieces that their clip was cut into since, and leaves what was written there", () => {
     const { apply, revert, look } = openSong();
     apply("notes", write("N: C4 @1:1 → 1\nN: E4 @1:3 → 1\nN: G4 @1:4 → 1"));

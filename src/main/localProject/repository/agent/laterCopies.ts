@@ -7,7 +7,9 @@ import {
   type ProjectOperation,
   valuesEqual,
 } from "@corvane/project-ops";
+import { RESOLVED_COMMAND_METADATA_KEY } from "../edits/resolvedCommandTally.ts";
 import { type Connected, statement } from "../statement.ts";
+import { AGENT_REVERT_METADATA_KEY } from "./agentRevertMetadata.ts";
 import type { LoggedReceipt } from "./withoutUndone.ts";
 
 /**
@@ -26,14 +28,17 @@ export function findLaterCopies(
       .filter(({ clip, former }) => (clip.asset || clip.ravoscript.trim()) && !(former && playTheSame(former, clip))),
   );
   if (changed.length === 0) return [];
+  // An undo creates clips, too, but only such as had been there.
   const query = statement<{ ops_json: string }>(
     store,
     `SELECT ops_json FROM project_operation_log
      WHERE project_id = ? AND local_sequence > ? AND status <> 'tombstoned'
+       AND coalesce(instr(metadata_json, ?) + instr(metadata_json, ?), 0) = 0
        AND (instr(ops_json, '"clip.create"') > 0 OR instr(ops_json, '"clip.split"') > 0
          OR instr(ops_json, '.duplicate"') > 0)`,
   );
-  const since = query.all(projectId, Math.min(...changes.map(({ localSequence }) => localSequence)));
+  const first = Math.min(...changes.map(({ localSequence }) => localSequence));
+  const since = query.all(projectId, first, `"${RESOLVED_COMMAND_METADATA_KEY}"`, `"${AGENT_REVERT_METADATA_KEY}"`);
   const made = new Set(
     since.flatMap(({ ops_json }) => (JSON.parse(ops_json) as ProjectOperation[]).flatMap(createdIds)),
   );
