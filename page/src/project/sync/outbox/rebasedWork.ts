@@ -56,7 +56,7 @@ export async function reportRebasedWork(
   tell(
     lostEnds,
     (name) =>
-      `${name} isn't trimmed as you had it: another device has moved the same end. Trim it again to get yours back`,
+      `${name} isn't trimmed as you had it: another device has changed the same place. Trim it again to get yours back`,
   );
   tell(lostCuts, (name) => `Your cut in ${name} is gone: another device has made the clip shorter there`);
   tell(lostUndos, (name) => `Your undo or redo in ${name} was left out: another device has changed the same since`);

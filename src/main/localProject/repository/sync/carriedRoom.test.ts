@@ -147,6 +147,13 @@ describe.each([verse, take])("what others have trimmed off a clip while a take i
     expect(others).toMatchObject(left.map(([first, last]) => part(first!, last!)));
     expect(there.news.flatMap(({ lostTrims = [] }) => lostTrims)).toHaveLength(count);
   });
+
+  it("goes with the rest, and that is said, when the take covers all that they have left", () => {
+    const { here, there, others } = trimWhileCovered([13, 16], [12, 18], true);
+    expect(others).toMatchObject([part(8, 12)]);
+    const told = [there, here].map(({ news }) => news.flatMap(({ lostEnds = [] }) => lostEnds));
+    expect(told).toEqual([[{ id: clip.id, name: clip.name }], []]);
+  });
 });
 
 describe("asks the user before a clip goes that others have moved, and that is covered as a whole there", () => {
@@ -215,6 +222,16 @@ describe.each([verse, take])(
       ["trims the end that is covered", { type: "clip.update", clipId: clip.id, patch }, 12, [[8, 4]]],
       ["cuts the clip where that begins", cut, 12, [[8, 4]]],
       [
+        "cuts the clip behind that",
+        { ...cut, splitBeat: 15 },
+        10,
+        [
+          [8, 2],
+          [14, 1],
+          [15, 1],
+        ],
+      ],
+      [
         "cuts the clip in the middle of that",
         cut,
         10,
@@ -237,7 +254,8 @@ describe.each([verse, take])(
         const decide = ({ isInConflict }: SyncedDevice) => expect(isInConflict).toBe(false);
         bringInStep(first === 0 ? devices : devices.toReversed(), { decide });
         const clips = devices[0]!.state.workingSnapshot.clips.filter(({ id }) => id !== over.id);
-        expect(clips.map((each) => [each.startBeat, each.lengthBeats])).toEqual(left);
+        const places = clips.map((each) => [each.startBeat, each.lengthBeats] as const);
+        expect(places.sort(([one], [other]) => one - other)).toEqual(left);
       }
     });
   },

@@ -9,11 +9,13 @@ import {
   type ProjectOperation,
   type ProjectTempo,
   selectById,
+  valuesEqual,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { isAt, originOf, playSamePart } from "./carriedCuts.ts";
+import { contentEnd, contentStart, isAt, isUpTo, originOf, playSamePart } from "./carriedCuts.ts";
 import { isAbout } from "./carriedEnds.ts";
 import { linesOf, saysMoreThanNotes } from "./carriedNotes.ts";
+import { doesNothing, leaveTrack } from "./idleOperation.ts";
 import { isEndOf } from "./ownTrack.ts";
 
 interface WithRoom {
@@ -48,14 +50,23 @@ export function leaveMovedClips(
     const ends = placed.filter((clip) => isEndOf(clip, earlier, mine));
     const covering = placed.filter((clip) => !ends.includes(clip) && areOver(clip, earlier));
     const pieces = isInPlace ? selectById(live.clips, piecesOf(theirs.id)) : [];
-    const isCovered = pieces.some((piece) => covering.some((clip) => areOver(clip, piece)));
+    // Where the clip was cut in two to make room, its end is made here: it goes on up to their piece.
+    const isCovered = pieces.some((piece) => ends.length > 0 || covering.some((clip) => areOver(clip, piece)));
     if (isInPlace && !isCovered && (pieces.length > 0 || playSamePart(earlier, theirs, tempo))) continue;
     const own = rest.filter(isAbout(earlier)).filter(saysMoreThanNotes);
     if (covering.length === 0 || own.length === 0 || !own.every(mayMakeRoom)) continue;
     if (ends.some(({ id }) => isUsed(id)) || (!mine && covering.some((clip) => goesOnIn(clip, earlier)))) continue;
     if (isInPlace && !isOnlyRoom(earlier, mine, covering, tempo)) continue;
     rest = rest.filter((op) => !own.includes(op) && !ends.some((end) => isAbout(end)(op) || makes(end)(op)));
-    room.push(...roomIn(theirs, covering, tempo, mine === undefined, ends[0]?.id));
+    const cleared = roomIn(theirs, covering, tempo, mine === undefined, ends[0]?.id);
+    // Where nothing would be left of what others have trimmed, what was left here stays, and they are told.
+    const isTrimmed = isInPlace && pieces.length === 0 && isPartOf(theirs, earlier, tempo);
+    const isWhole = cleared.length === 0 && ends.length === 0 && covering.some((clip) => areOver(clip, theirs));
+    if (mine && isTrimmed && isWhole) {
+      rest = rest.filter((op) => !doesNothing(op));
+      room.push(...own, leaveTrack(mine.trackId));
+    }
+    room.push(...cleared);
     room.push(...pieces.flatMap((piece) => roomIn(piece, covering, tempo, true, ends[0]?.id)));
   }
   return { room, ops: rest };
@@ -88,6 +99,16 @@ const isMoved = (before: ClipRecord, after: ClipRecord, tempo: ProjectTempo) =>
 
 const areOver = (clip: ClipRecord, other: ClipRecord) =>
   clip.trackId === other.trackId && clipsOverlap(clip.startBeat, clip.lengthBeats, other.startBeat, other.lengthBeats);
+
+/** Whether it is the other one, only trimmed. */
+function isPartOf(clip: ClipRecord, other: ClipRecord, tempo: ProjectTempo): boolean {
+  const settingsOf = ({ audioState }: ClipRecord) =>
+    audioState ? { ...audioState, sourceStartSeconds: 0, sourceDurationSeconds: 0 } : null;
+  const isWithin =
+    isUpTo(contentStart(other, tempo), contentStart(clip, tempo)) &&
+    isUpTo(contentEnd(clip, tempo), contentEnd(other, tempo));
+  return isWithin && clip.ravoscript === other.ravoscript && valuesEqual(settingsOf(clip), settingsOf(other));
+}
 
 /** A clip that was joined to another one is deleted for good. */
 function goesOnIn(clip: ClipRecord, { asset, audioState, ravoscript }: ClipRecord): boolean {

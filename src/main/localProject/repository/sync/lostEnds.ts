@@ -37,6 +37,10 @@ export function tellLostEnds(
   return lost ? [...ops, leaveTrack(lost.trackId)] : ops;
 }
 
+/** The clips whose end was moved with word for whoever has trimmed it: an idle operation behind that. */
+export const toldEnds = (ops: readonly ProjectOperation[]): readonly string[] =>
+  ops.flatMap((op, index) => (movesEnd(op) && doesNothing(ops[index + 1]) ? op.clipId : []));
+
 /**
  * The clips that were trimmed here last, before others have trimmed the same end without knowing it, or have taken away what they had
  * put over it.
@@ -55,8 +59,10 @@ export function findLostEnds(
   const lost = query.all(projectId, revision).flatMap((row) => {
     const ops: readonly ProjectOperation[] = JSON.parse(row.ops_json);
     const trimmed = ops.filter(movesEnd).map(({ clipId }) => clipId);
-    if (!isOnlyTrimming(ops)) return trimmed.filter((id) => isEndBack(store, working, id));
-    return ops.some(doesNothing) ? trimmed.filter((id) => wasTrimmedHere(store, projectId, id, row.revision)) : [];
+    const wasTrimmed = (id: string) => wasTrimmedHere(store, projectId, id, row.revision);
+    if (isOnlyTrimming(ops)) return ops.some(doesNothing) ? trimmed.filter(wasTrimmed) : [];
+    const told = toldEnds(ops);
+    return trimmed.filter((id) => isEndBack(store, working, id) || (told.includes(id) && wasTrimmed(id)));
   });
   return selectById(clips, lost).map(({ id, name }) => ({ id, name }));
 }
