@@ -252,3 +252,29 @@ it.each([
     expect(there.state.workingSnapshot.clips).toEqual(clips);
   },
 );
+
+it.each<[string, ClipRecord, ProjectOperation]>([
+  ["recording", take, set({ gainDb: -6 })(take)],
+  ["riff", written, writeMore],
+])("takes back the cut of a %s that was pasted over one that another person had worked on", (_, clip, change) => {
+  const devices = connectTwo(clip);
+  const [here, there] = devices;
+  there.edit([change], "latest");
+  bringInStep(devices);
+  const { version: _version, asset, audioState, ...rest } = clip;
+  const copy = { ...rest, id: testId(13), ...(asset && audioState && { asset, audioState }) };
+  here.edit(
+    [
+      { type: "clip.delete", clipId },
+      { type: "clip.create", clip: copy },
+    ],
+    "latest",
+  );
+  bringInStep(devices);
+  const places = () => here.state.workingSnapshot.clips.map(({ startBeat, lengthBeats }) => [startBeat, lengthBeats]);
+  const pasted = places();
+  here.edit([{ type: "clip.split", clipId: testId(13), splitBeat: 12, createdClipId: testId(14) }], "latest");
+  bringInStep(devices);
+  expect(here.takeBack("undo")).toBe(0);
+  expect(places()).toEqual(pasted);
+});

@@ -52,8 +52,8 @@ interface Part extends Line {
   readonly start: number;
   readonly end: number;
   readonly settings: Settings;
-  /** Others have kept it of what was deleted or trimmed off: it was never one with what lies beside it. */
-  readonly isKept?: true;
+  /** The clip as which others have kept it of what was deleted or trimmed off: it was never one with what lies beside that. */
+  readonly keptAs?: string;
 }
 
 /** Who hasn't `heard` yet that others have turned a recording around cuts and trims it as it was, and each part is turned by itself. */
@@ -539,8 +539,7 @@ function runsOf({ parts, cuts }: World): Runs {
     run[0]!.root === part.root &&
     isAt(run.at(-1)!.end, part.start) &&
     cuts.get(placeIn(part.root, part.start)) === false &&
-    !run.at(-1)!.isKept &&
-    !part.isKept &&
+    run.at(-1)!.keptAs === part.keptAs &&
     (!part.isThere || isAlike(run[0]!, part));
   const runs: [Part, ...Part[]][] = [];
   for (const part of shown) {
@@ -700,7 +699,7 @@ function keptOf(source: Part, part: Part): Omit<Part, "root"> {
   const [start, end] = [Math.min(...beats), Math.max(...beats)];
   const { sound, direction } = part.direction === source.direction ? source : turnedAbout(source, (start + end) / 2);
   const { root: _root, ...fields } = part;
-  return { ...fields, at: part.start - start, start, end, sound, direction, isKept: true };
+  return { ...fields, at: part.start - start, start, end, sound, direction, keptAs: part.id };
 }
 
 function changesOf(run: Run, clip: ClipRecord): readonly Deed[] {
