@@ -7,6 +7,7 @@ import { type ClipRecord, decodeEntityVersion, type EntityVersion, type TrackRec
 import { pickDefined } from "@corvane/sound-catalog";
 import { mintBaseSnapshot } from "./baseSnapshots.ts";
 import { changedSongBars } from "./changedBars.ts";
+import { describeHeardBars } from "./clipTextWindow.ts";
 import { MUTATION_ALREADY_COMMITTED_MESSAGE } from "./midiMutationError.ts";
 import { diffClipSource, type SourceDiff } from "./sourceDiff.ts";
 
@@ -50,7 +51,8 @@ export async function committedMidiResult(tool: MidiEditTool, edit: CommittedCli
   const names = { trackName: track.name, clipName: clip.name };
   const sourceDiff = diffClipSource(clip.ravoscript, after);
   const summary = summarizeClipEdit(tool, names, sourceDiff);
-  const changedBars = changedSongBars({ ...clip, lengthBeats }, clip.ravoscript, after, meter);
+  const edited = { ...clip, ravoscript: after, lengthBeats };
+  const changedBars = changedSongBars(edited, clip.ravoscript, after, meter);
   const warnings = [
     ...edit.overfull,
     ...(lengthBeats > clip.lengthBeats ? [`The clip has grown to ${lengthBeats} beats, to hold its notes.`] : []),
@@ -59,7 +61,9 @@ export async function committedMidiResult(tool: MidiEditTool, edit: CommittedCli
     ...edit.brokenOff,
     ...(track.muted ? ["The track is muted."] : []),
     ...(edit.isOutsideSolo ? ["Another track is soloed, so this one isn't heard."] : []),
-    ...(changedBars === "none" ? ["The changed notes lie outside the clip's edges and make no sound."] : []),
+    ...(changedBars === "none"
+      ? ["The changed notes lie outside the clip's edges and make no sound."]
+      : unheardText(edited, clip.ravoscript, meter)),
     ...(parseRavoScript(after, meter).chords.length > 0 ? [SILENT_CHORDS] : []),
   ];
   const result = {
@@ -78,6 +82,16 @@ export async function committedMidiResult(tool: MidiEditTool, edit: CommittedCli
     warnings.push(`${reason} ${MUTATION_ALREADY_COMMITTED_MESSAGE}`);
     return { ...result, musicalSummary: summary + REINSPECT, reinspectRequired: true, warnings };
   }
+}
+
+/** Bars that were counted from the clip's start, say, where the text has an earlier part that was cut off. */
+function unheardText(edited: ClipRecord, before: string, meter: string): readonly string[] {
+  const known = new Set(before.split("\n"));
+  const written = edited.ravoscript.split("\n").filter((line) => !known.has(line));
+  if (changedSongBars(edited, "", written.join("\n"), meter) !== "none") return [];
+  return [
+    `None of the notes that you wrote is heard: ${describeHeardBars(edited, meter) ?? "they lie outside the clip"}.`,
+  ];
 }
 
 const leftOutText = (count: number): string =>
