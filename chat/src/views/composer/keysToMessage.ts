@@ -19,5 +19,7 @@ export const keysToMessage = {
 const OPEN_BUTTON = "[aria-expanded=true]";
 
 function writeOn({ currentTarget, target }: FocusEvent<HTMLElement> | MouseEvent<HTMLElement>): void {
-  if (currentTarget.contains(target as Element) && !isGoingByTab()) currentTarget.querySelector("textarea")?.focus();
+  if (!currentTarget.contains(target as Element) || isGoingByTab()) return;
+  // What is pressed has to stay below the pointer, or it hears of no click: many files push the text out of view.
+  currentTarget.querySelector("textarea")?.focus({ preventScroll: true });
 }

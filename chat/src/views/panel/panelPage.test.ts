@@ -85,6 +85,21 @@ it("lets who uses the mouse beside the message write on in it", async () => {
   await area().fill("");
 });
 
+it("removes a file at the top of a list that leaves the text out of view", async () => {
+  const { width, height } = page.viewportSize()!;
+  await page.setViewportSize({ width, height: 320 });
+  const transfer = await page.evaluateHandle(`(() => {
+    const transfer = new DataTransfer();
+    for (let index = 0; index < 40; index++) transfer.items.add(new File(["a"], index + ".txt"));
+    return transfer;
+  })()`);
+  await area().dispatchEvent("drop", { dataTransfer: transfer });
+  await button("Remove 0.txt").click();
+  await button("Remove 0.txt").waitFor({ state: "detached", timeout: 5000 });
+  await button(/^Remove/).evaluateAll((rest: HTMLElement[]) => rest.forEach((each) => void each.click()));
+  await page.setViewportSize({ width, height });
+});
+
 it("lets who writes go on in the field that takes the other's place while a project is read", async () => {
   await area().fill("Slow");
   for (const [isReading, typed, text] of [
