@@ -1,5 +1,6 @@
 export { createInputWatch, whenInputIsGone } from "./audio/inputWatch.ts";
 export { missingSound } from "./audio/missingSound.ts";
+export { readSilentTake } from "./audio/silentTake.ts";
 export { finishRecordingBeforeLeaving } from "./finishRecording.ts";
 export { agentTakeTrack } from "./live/liveNotes.ts";
 export { hearMidiInput } from "./midi/followMidiInput.ts";

@@ -62,7 +62,7 @@ let isCurrent = true;
 let calls = 0;
 
 /** A second of a tone, as a file that the user could pick. */
-function toneFile(): Buffer {
+function toneFile(level: number): Buffer {
   const rate = 48_000;
   const bytes = Buffer.alloc(44 + rate * 2);
   bytes.write("RIFF");
@@ -83,9 +83,11 @@ function toneFile(): Buffer {
   ] as const)
     bytes.writeUInt16LE(value, offset);
   bytes.write("data", 36);
-  for (let frame = 0; frame < rate; frame++) bytes.writeInt16LE(9000 * Math.sin(frame / 17), 44 + frame * 2);
+  for (let frame = 0; frame < rate; frame++) bytes.writeInt16LE(level * Math.sin(frame / 17), 44 + frame * 2);
   return bytes;
 }
+
+const saveTone = (level = 9000) => writeFileSync(join(studio.folder, "tone.wav"), toneFile(level));
 
 interface Picked {
   readonly ok: true;
@@ -100,6 +102,7 @@ const audioImport = {
     return () => {};
   },
   pickAndImport: vi.fn(pickFile),
+  readPeakCache: (request: object) => studio.invoke("audio-import/read-peak-cache", request),
   scheduleUnreferencedAssetGc: vi.fn((asset: object) =>
     studio.invoke("audio-import/schedule-unreferenced-asset-gc", asset),
   ),
@@ -120,7 +123,7 @@ const mediaExport = {
 
 beforeAll(async () => {
   studio = await startStudio();
-  writeFileSync(join(studio.folder, "tone.wav"), toneFile());
+  saveTone();
   page = await openStudioPage();
   Object.assign(globalThis, { window: new EventTarget(), localStorage: memoryStorage() });
   const localProject = { invoke: studio.invoke, on: () => () => {} };
@@ -328,6 +331,13 @@ it("ends a take whose input is gone, and says what of its sound is missing", asy
   const busy = await record({ missingFrames: 4800 });
   await busy.press("stop_accept");
   expect(await busy.result).toMatchObject({ warnings: [{ message: expect.stringContaining("short gaps") }] });
+
+  saveTone(0);
+  onTestFinished(() => saveTone());
+  const silent = await record({});
+  await silent.press("stop_accept");
+  expect(await silent.result).toMatchObject({ warnings: [{ code: "SOUND_SILENT" }] });
+  expect(notices.at(-1)).toContain("no sound came in");
 });
 
 it("throws a take away only when the user wants it", async () => {

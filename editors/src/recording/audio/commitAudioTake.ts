@@ -23,7 +23,7 @@ import { type AudioTakePlacement, findPlayedEnd, placeAudioTake } from "./audioT
 import { beginWithFirstHit } from "./firstHit.ts";
 import { forgetTakeLine } from "./keptTakeLine.ts";
 import { missingSound } from "./missingSound.ts";
-import { isSilentTake, SILENT_TAKE } from "./silentTake.ts";
+import { silentTake } from "./silentTake.ts";
 import type { TakeLine } from "./takeLine.ts";
 
 interface StoppedAudioTake extends TakeDestination, CommittedTake, TakeLine {
@@ -108,9 +108,9 @@ export async function commitAudioTake(
     );
   } else if (placed.earlierPassSeconds) notify("info", tellEarlierPasses(placed.earlierPassSeconds));
   if (replaced.length + cut.length > 0) notify("info", tellReplaced(replaced, cut));
-  const missing = missingSound(capture, placement.sourceOffsetSeconds);
-  if (missing) notify("warn", missing);
-  if (peaks && isSilentTake(peaks)) notify("warn", SILENT_TAKE);
+  for (const remark of [missingSound(capture, placement.sourceOffsetSeconds), silentTake(peaks)]) {
+    if (remark) notify("warn", remark);
+  }
   return trackId;
 }
 

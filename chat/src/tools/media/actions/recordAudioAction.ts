@@ -11,6 +11,7 @@ import {
   createRecordAudioWorkflow,
   mediaWorkflowError,
   missingSound,
+  readSilentTake,
   UNSAVED_TAKE,
   whenInputIsGone,
 } from "@corvane/editors/recording";
@@ -96,11 +97,14 @@ export function createRecordAudioAction(context: MediaActionContext, input: Reco
           pageLogger.error("[request_media_action] The clip of a recording couldn't be made", error);
           throw mediaWorkflowError("COMMIT_ERROR", UNSAVED_TAKE);
         });
-        const missing = missingSound(take!.capture);
-        if (missing) {
-          const warning = { code: "SOUND_MISSING", message: missing };
-          committed = { ...committed, warnings: [...(committed.warnings ?? []), warning] };
-          postHistoryNotice({ type: "warn", message: missing });
+        const remarks = [
+          ["SOUND_MISSING", missingSound(take!.capture)],
+          ["SOUND_SILENT", await readSilentTake(importResult.contentHash)],
+        ] as const;
+        for (const [code, message] of remarks) {
+          if (!message) continue;
+          committed = { ...committed, warnings: [...(committed.warnings ?? []), { code, message }] };
+          postHistoryNotice({ type: "warn", message });
         }
         await forgetTake(clipId);
         return { clipId };

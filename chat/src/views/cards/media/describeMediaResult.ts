@@ -26,10 +26,11 @@ export function describeMediaResult(envelope: ToolEnvelope): { readonly summary:
   ];
   const clipped = files.some(hasClipped) ? " · clipped" : "";
   const cut = files.some(({ tailWasCut }) => tailWasCut) ? " · tail cut" : "";
-  const silent = files.some(({ isSilent }) => isSilent) ? " · silent" : "";
-  const missing = listOf(envelope.warnings).some((each) => recordOf(each)?.code === "SOUND_MISSING");
+  const warnings = listOf(envelope.warnings).map((each) => recordOf(each)?.code);
+  const silent = files.some(({ isSilent }) => isSilent) || warnings.includes("SOUND_SILENT") ? " · silent" : "";
+  const missing = warnings.includes("SOUND_MISSING") ? " · sound missing" : "";
   return {
-    summary: `${mediaActionLabel(action)} complete${clipped}${cut}${silent}${missing ? " · sound missing" : ""}`,
+    summary: `${mediaActionLabel(action)} complete${clipped}${cut}${silent}${missing}`,
     details: details.filter(Boolean).join(" · "),
   };
 }
