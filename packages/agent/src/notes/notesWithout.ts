@@ -34,13 +34,26 @@ export function notesWithout(
     if (gone.has(place)) continue;
     // One after the other, those of a long evening would take seconds.
     const { found, broughtBack = [] } = edits[place]!;
-    while (place + 1 < edits.length && !gone.has(place + 1) && !edits[place + 1]!.broughtBack) place += 1;
+    const kind = kindOf(edits[place]!);
+    const isAlike = (edit: NotesEdit | undefined) => edit && !edit.broughtBack && kindOf(edit) === kind;
+    while (!gone.has(place + 1) && isAlike(edits[place + 1])) place += 1;
     // Without the deletion they are there, and it has only changed them.
     const present = reached.split("\n");
     const base = [found, ...broughtBack.filter((line) => present.includes(line))].join("\n");
     reached = mergeNotes(base, edits[place]!.left, reached, meter, { takesBack: "theirs" });
   }
   return reached;
+}
+
+/**
+ * Only edits of one kind are put on top together: a note that one has deleted and a new one of the next would count as one note that
+ * was changed, and the new one would go with it.
+ */
+function kindOf({ found, left }: NotesEdit): "adding" | "deleting" | "changing" {
+  const linesOf = (text: string) => new Set(text.split("\n").filter(Boolean));
+  const [before, after] = [linesOf(found), linesOf(left)];
+  if (before.isSubsetOf(after)) return "adding";
+  return after.isSubsetOf(before) ? "deleting" : "changing";
 }
 
 /** The last of the edits that is neither an undo nor taken back. */
