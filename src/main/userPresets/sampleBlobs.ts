@@ -35,12 +35,14 @@ export function blobAbsolutePath({ blobRoot }: PresetLibrary, contentHash: strin
 
 export function readVerifiedBlob(library: PresetLibrary, content: SampleContent): Uint8Array {
   const bytes = readIfPresent(blobAbsolutePath(library, content.contentHash));
-  if (!bytes) throw new UserPresetError("NOT_FOUND", `Missing user-preset sample blob ${content.contentHash}.`);
-  if (!isContent(bytes, content)) {
-    throw new UserPresetError("INVALID_PATCH", "User-preset sample blob hash or length did not match the library row.");
-  }
+  if (!bytes) throw new UserPresetError("NOT_FOUND", unusableMessage("missing"));
+  if (!isContent(bytes, content)) throw new UserPresetError("INVALID_PATCH", unusableMessage("damaged"));
   return bytes;
 }
+
+/** Any preset that is saved with the same sample brings its file back. */
+const unusableMessage = (fault: "missing" | "damaged"): string =>
+  `A sample of this preset is ${fault} on this computer. Where a track still plays the preset, save its sound as a new one: that mends this one, too.`;
 
 function readIfPresent(path: string): Uint8Array | null {
   try {

@@ -139,17 +139,18 @@ describe("the preset library", () => {
     expect(await ask("get", broken.id)).toEqual({ ok: false, code: "UNSUPPORTED_SCHEMA", message: reason });
   });
 
-  it("notices a sample that was lost or damaged, and mends it with the next save", async () => {
+  it("says how to mend a sample that was lost or damaged, and mends it with the next save", async () => {
     const patch = patchPlaying(await projectSample(2));
     const preset = await succeed("save", { name: "Warm", patch });
     const file = join(directory, "user-presets", sampleFiles()[0]);
-    for (const [damage, code] of [
-      [() => rmSync(file), "NOT_FOUND"],
-      [() => writeFileSync(file, "noise"), "INVALID_PATCH"],
+    for (const [damage, code, fault] of [
+      [() => rmSync(file), "NOT_FOUND", "missing"],
+      [() => writeFileSync(file, "noise"), "INVALID_PATCH", "damaged"],
     ] as const) {
       damage();
-      expect(await ask("export", preset.id)).toMatchObject({ ok: false, code });
-      expect(await ask("materializeForProject", preset.id, PROJECT)).toMatchObject({ ok: false, code });
+      const message = expect.stringMatching(new RegExp(`${fault} on this computer.*save its sound as a new one`));
+      expect(await ask("export", preset.id)).toMatchObject({ ok: false, code, message });
+      expect(await ask("materializeForProject", preset.id, PROJECT)).toMatchObject({ ok: false, code, message });
       await succeed("save", { name: "Again", patch });
       expect(readFileSync(file, "utf8")).toBe("sound");
       expect(sampleFiles()).toHaveLength(1);
