@@ -13,17 +13,22 @@ export function changedSongBars(clip: Placed, before: string, after: string, met
   const changed = [...was!, ...is!].flatMap(([text, note]) => (was!.has(text) && is!.has(text) ? [] : note));
   if (changed.length === 0) return undefined;
 
-  const { startBeat, lengthBeats, contentOffsetBeats } = clip;
+  const { startBeat, contentOffsetBeats } = clip;
   const starts = changed
-    .filter(({ startBeats, durationBeats }) => startBeats + durationBeats > contentOffsetBeats)
-    .map(({ startBeats }) => Math.max(0, startBeats - contentOffsetBeats))
-    .filter((start) => start < lengthBeats);
+    .filter((note) => isHeardIn(clip, note))
+    .map(({ startBeats }) => Math.max(0, startBeats - contentOffsetBeats));
   if (starts.length === 0) return "none";
   const barOf = (beat: number) => Math.floor((startBeat + beat) / meter.absoluteUnitsPerBar + 1e-9) + 1;
   const first = barOf(Math.min(...starts));
   const last = barOf(Math.max(...starts));
   return first === last ? `bar ${first}` : `bars ${first} to ${last}`;
 }
+
+/** A clip that was split or trimmed plays only a part of its text. */
+export const isHeardIn = (
+  { contentOffsetBeats, lengthBeats }: Placed,
+  { startBeats, durationBeats }: RavoScriptNote,
+): boolean => startBeats + durationBeats > contentOffsetBeats && startBeats < contentOffsetBeats + lengthBeats;
 
 const notesByText = (notes: readonly RavoScriptNote[]) =>
   new Map(

@@ -6,7 +6,7 @@ import type { ProjectMutationReceipt } from "@corvane/page/project/core";
 import { type ClipRecord, decodeEntityVersion, type EntityVersion, type TrackRecord } from "@corvane/project-ops";
 import { pickDefined } from "@corvane/sound-catalog";
 import { mintBaseSnapshot } from "./baseSnapshots.ts";
-import { changedSongBars } from "./changedBars.ts";
+import { changedSongBars, isHeardIn } from "./changedBars.ts";
 import { describeHeardBars } from "./clipTextWindow.ts";
 import { MUTATION_ALREADY_COMMITTED_MESSAGE } from "./midiMutationError.ts";
 import { diffClipSource, type SourceDiff } from "./sourceDiff.ts";
@@ -63,7 +63,7 @@ export async function committedMidiResult(tool: MidiEditTool, edit: CommittedCli
     ...(edit.isOutsideSolo ? ["Another track is soloed, so this one isn't heard."] : []),
     ...(changedBars === "none"
       ? ["The changed notes lie outside the clip's edges and make no sound."]
-      : unheardText(edited, clip.ravoscript, meter)),
+      : unheardText(tool, edited, clip.ravoscript, meter)),
     ...(parseRavoScript(after, meter).chords.length > 0 ? [SILENT_CHORDS] : []),
   ];
   const result = {
@@ -85,13 +85,15 @@ export async function committedMidiResult(tool: MidiEditTool, edit: CommittedCli
 }
 
 /** Bars that were counted from the clip's start, say, where the text has an earlier part that was cut off. */
-function unheardText(edited: ClipRecord, before: string, meter: string): readonly string[] {
+function unheardText(tool: MidiEditTool, edited: ClipRecord, before: string, meter: string): readonly string[] {
   const known = new Set(before.split("\n"));
-  const written = edited.ravoscript.split("\n").filter((line) => !known.has(line));
-  if (changedSongBars(edited, "", written.join("\n"), meter) !== "none") return [];
-  return [
-    `None of the notes that you wrote is heard: ${describeHeardBars(edited, meter) ?? "they lie outside the clip"}.`,
-  ];
+  const lines = edited.ravoscript.split("\n").filter((line) => !known.has(line));
+  const written = parseRavoScript(lines.join("\n"), meter).notes.filter(({ pitch }) => pitch !== undefined);
+  const heardCount = written.filter((note) => isHeardIn(edited, note)).length;
+  // A transform of the whole clip means what was cut off, too.
+  if (heardCount === written.length || (heardCount > 0 && tool !== "edit_ravoscript")) return [];
+  const which = heardCount > 0 ? "Not all of the notes that you wrote are" : "None of the notes that you wrote is";
+  return [`${which} heard: ${describeHeardBars(edited, meter) ?? "they lie outside the clip"}.`];
 }
 
 const leftOutText = (count: number): string =>

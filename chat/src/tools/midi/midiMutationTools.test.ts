@@ -252,7 +252,7 @@ it("says when the notes aren't heard for a mute, or for another track's solo", a
   expect(await warningsAfter(own, { muted: true })).toHaveProperty("warnings", ["The track is muted."]);
 });
 
-it("says when none of the new notes is heard, since the clip plays a later part of its text", async () => {
+it("says when new notes aren't heard, since the clip plays a later part of its text", async () => {
   await write(oneNoteEachBar(4), 16);
   const patch = { startBeat: 40, contentOffsetBeats: 8, lengthBeats: 8 };
   await port.applyProjectOperations({
@@ -264,6 +264,8 @@ it("says when none of the new notes is heard, since the clip plays a later part 
   const heard = "bars 3 to 4 of this text are heard, in bars 11 to 12 of the song";
   const warnings = [`None of the notes that you wrote is heard: ${heard}.`];
   expect(await writeAnew("N: D4 @1:1 → 4\nN: E4 @2:1 → 4")).toHaveProperty("warnings", warnings);
+  const partly = [`Not all of the notes that you wrote are heard: ${heard}.`];
+  expect(await writeAnew("N: D4 @2:1 → 4\nN: F4 @3:1 → 4")).toHaveProperty("warnings", partly);
   expect(await writeAnew("N: D4 @3:1 → 4\nN: E4 @4:1 → 4")).not.toHaveProperty("warnings");
 });
 
