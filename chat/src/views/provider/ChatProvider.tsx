@@ -106,8 +106,10 @@ export function ChatProvider({ children, onPatchReady }: ChatProviderProps) {
     if (chatId && projectId && !isLoadingMessages) void followUps.start(chatId);
   }, [followUps, chatId, projectId, isLoadingMessages]);
 
+  const agentMutationTurns = useAgentMutationTurns(projectId, useChatStreamCapacity().runLedgerTerminalVersion);
   const { editing, historicalMessageEditDialogs } = useHistoricalMessageEdit({
     registry,
+    turns: () => agentMutationTurns,
     settings: readSettings,
     updateUserSettings,
     enabled: isLocalChat(availableChats.find(({ id }) => id === chatId)),
@@ -120,7 +122,6 @@ export function ChatProvider({ children, onPatchReady }: ChatProviderProps) {
   });
 
   const [operations] = useState(() => chatOperations(() => latestBinding.current));
-  const agentMutationTurns = useAgentMutationTurns(projectId, useChatStreamCapacity().runLedgerTerminalVersion);
   const destructiveConfirmationsByToolCallId = useConfirmations();
   const queuedFollowUp = chatStore((state) => (chatId && state.queuedFollowUpByChatId.get(chatId)) || null);
   const isLoading = chatStore.use.chatLoading() || isProjectLoading;

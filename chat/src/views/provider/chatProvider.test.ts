@@ -1,4 +1,5 @@
 // What the user writes and reads in a chat, over the real store, the local service and a scripted model.
+import { editsTakenBackBy } from "@corvane/agent";
 import type { ChatAttachmentData } from "@corvane/agent-contracts";
 import { automationRecordingSlice } from "@corvane/editors/automation";
 import { editingSlice } from "@corvane/editors/pianoRoll";
@@ -1213,8 +1214,10 @@ it("goes on from an earlier message, once, with or without what the agent did si
   expect(await tempo()).toBe(140);
   await chatTaskLists.replaceTaskList({ chatId, projectId, tasks: [{ content: "Faster still", status: "pending" }] });
 
+  const turns = await requireLocalProjectBridge().listAgentMutationTurns(projectId);
   const editor = createHistoricalMessageEditor({
     registry,
+    turns: () => turns,
     settings: () => settings,
     updateUserSettings: vi.fn(),
     sendPreparedMessage: (edit, preparedRun) =>
@@ -1227,12 +1230,12 @@ it("goes on from an earlier message, once, with or without what the agent did si
   expect(editor.state.getState().error).toBe("Wait for pending changes to sync before editing a previous message.");
   projectStore.setState({ projects: [{ id: projectId, name: "Song", lifecycle: "local_only" }] });
 
-  const requests: { runId: string }[] = [];
+  const requests: { runId: string; clientOpId: string }[] = [];
   let refusal = "Other clips are there by now. Move them away, then try again.";
   page.intercept(async (name, args, call) => {
     if (!name.endsWith("prepare-historical-message-edit")) return call();
     if (refusal) return { ok: false, error: { code: "AGENT_REVERT_REJECTED", message: refusal } };
-    requests.push(args[0] as { runId: string });
+    requests.push(args[0] as (typeof requests)[number]);
     const answer = await call();
     if (requests.length === 1) throw new Error("The answer was lost");
     Object.assign((answer as { data: { revert: object } }).data.revert, { leavesNotes: true });
@@ -1251,6 +1254,9 @@ it("goes on from an earlier message, once, with or without what the agent did si
   await editor.submit(edited, "Hi there");
   expect(editor.state.getState()).toMatchObject({ error: null, editingMessageId: null, isBusy: false });
   expect(requests[0]!.runId).toBe(requests[1]!.runId);
+  // Other people's studios go by it when they take back what they have done in between.
+  const [edit] = turns.flatMap(({ mutations }) => mutations);
+  expect(editsTakenBackBy(requests[1]!.clientOpId, [edit!.receiptReference])).toEqual([edit!.receiptReference]);
   expect(notices).toEqual([expect.stringContaining("except for notes")]);
   await vi.waitUntil(() => shown(chatId).length === 2);
   expect([shown(chatId), await tempo()]).toEqual([["Hi there", "Hello!"], 120]);

@@ -1,4 +1,11 @@
-import { EdgeError, type HistoricalEditRequest, type HistoricalEditResult, type RevertedEntity } from "@corvane/agent";
+import {
+  type AgentMutationTurn,
+  EdgeError,
+  type HistoricalEditRequest,
+  type HistoricalEditResult,
+  idTakingBack,
+  type RevertedEntity,
+} from "@corvane/agent";
 import { chatAttachmentPartsWithAssetOf } from "@corvane/agent-contracts";
 import { pageLogger } from "@corvane/page/log";
 import { postHistoryNotice } from "@corvane/page/project/core";
@@ -8,6 +15,7 @@ import { sessionStore } from "@corvane/page/session";
 import { HISTORICAL_MESSAGE_EDIT_KEY, type UserSettings, type UserSettingsPatch } from "@corvane/page/settings";
 import { pickDefined } from "@corvane/sound-catalog";
 import { createStore, type StoreApi } from "zustand/vanilla";
+import { turnRevertReferences } from "../../review/model/revertOptions.ts";
 import type { ChatMessagePart, PointedAt } from "../../session/chatMessage.ts";
 import type { AgentChatSession } from "../../session/turn/agentChatSession.ts";
 import type { PreparedRun } from "../../session/turn/agentChatSessionConfig.ts";
@@ -55,6 +63,8 @@ interface HistoricalEditState {
 
 export interface HistoricalEditPorts {
   readonly registry: ChatSessionRegistry;
+  /** What the agent has changed in the project, the newest turn first. */
+  turns(): readonly AgentMutationTurn[];
   settings(): Pick<UserSettings, "suppress_force_revert_warning">;
   updateUserSettings(patch: UserSettingsPatch): void;
   sendPreparedMessage(edit: HistoricalEdit, preparedRun: PreparedRun): Promise<unknown>;
@@ -167,7 +177,7 @@ export function createHistoricalMessageEditor(ports: HistoricalEditPorts): Histo
       const edit =
         known?.replacementText === text
           ? { ...known, targetSession: session }
-          : newHistoricalEdit(session, messageId, text);
+          : newHistoricalEdit(session, messageId, text, ports.turns());
       const choice = rememberedChoice();
       if (choice) await run(edit, modeOf(choice));
       else set({ asked: edit, error: null });
@@ -205,8 +215,17 @@ const retryKey = ({
   targetUserMessageId,
 }: Pick<HistoricalEdit, "targetChatId" | "targetUserMessageId">) => `${targetChatId}\0${targetUserMessageId}`;
 
-function newHistoricalEdit(session: AgentChatSession, messageId: string, replacementText: string): HistoricalEdit {
-  const message = session.getSnapshot().messages.find(({ id }) => id === messageId);
+function newHistoricalEdit(
+  session: AgentChatSession,
+  messageId: string,
+  replacementText: string,
+  turns: readonly AgentMutationTurn[],
+): HistoricalEdit {
+  const { messages } = session.getSnapshot();
+  const index = messages.findIndex(({ id }) => id === messageId);
+  const message = messages[index];
+  const dropped = new Set(messages.slice(index).map(({ id }) => id));
+  const takenBack = turnRevertReferences(turns.filter(({ assistantMessageId }) => dropped.has(assistantMessageId)));
   return {
     targetProjectId: session.projectId,
     targetChatId: session.chatId,
@@ -217,7 +236,7 @@ function newHistoricalEdit(session: AgentChatSession, messageId: string, replace
     ...pickDefined({ pointedAt: message?.metadata?.pointedAt }),
     newUserMessageId: crypto.randomUUID(),
     runId: crypto.randomUUID(),
-    clientOpId: crypto.randomUUID(),
+    clientOpId: idTakingBack(crypto.randomUUID(), takenBack.toReversed()),
   };
 }
 

@@ -31,6 +31,7 @@ export function useHistoricalMessageEdit(options: HistoricalMessageEditOptions):
     () =>
       createHistoricalMessageEditor({
         registry,
+        turns: () => latest.current.turns(),
         settings: () => latest.current.settings(),
         updateUserSettings: (patch) => latest.current.updateUserSettings(patch),
         sendPreparedMessage: (...prepared) => latest.current.sendPreparedMessage(...prepared),

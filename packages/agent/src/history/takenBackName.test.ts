@@ -14,6 +14,7 @@ it.each([
   ],
   ["the same once it is forced", `${idTakingBack(key, ids.slice(3, 5))}:force`, ids.slice(3, 5)],
   ["none where it is an edit", key, []],
+  ["none where nothing is taken back", idTakingBack(key, []), []],
 ])("names %s", (_, clientOpId, named) => {
   expect(editsTakenBackBy(clientOpId, ids)).toEqual(named);
   expect(clientOpId.length).toBeLessThanOrEqual(128);

@@ -13,6 +13,7 @@ const FORCED_KEY_END = ":force";
  */
 export function idTakingBack(id: string, taken: readonly string[]): string {
   const names = [...new Set(taken.flatMap(namesOf))];
+  if (names.length === 0) return id;
   const named = `${id}${TAKES_BACK}${names.slice(0, names.length > MOST_NAMED ? 1 : undefined).join(".")}`;
   return clientOpIdSchema.safeParse(named + FORCED_KEY_END).success ? named : id;
 }
