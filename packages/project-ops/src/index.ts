@@ -191,7 +191,13 @@ export { clipsCollide, orderIntoFreeSlots } from "./restore/freeSlots.ts";
 export { operationRefusal } from "./restore/refusals.ts";
 export { tempoOfClips, withSoundingLength } from "./restore/restoreClips.ts";
 export { type KeptEntity, restoreEntities } from "./restore/restoreEntities.ts";
-export { atSlowestTempo, backToTempo, canPassSlowestTempo, SLOWEST_TEMPO } from "./restore/slowestTempo.ts";
+export {
+  areAtSlowestTempo,
+  atSlowestTempo,
+  backToTempo,
+  canPassSlowestTempo,
+  SLOWEST_TEMPO,
+} from "./restore/slowestTempo.ts";
 export { trackAfter } from "./restore/trackAfter.ts";
 export { buildTrackCreateOps } from "./restore/trackCreateOps.ts";
 export { buildTrackRestoreOps } from "./restore/trackRestoreOps.ts";

@@ -19,11 +19,17 @@ export function atSlowestTempo(operations: readonly ProjectOperation[], tempo: P
 }
 
 /** The same operations where another tempo has been set since they were made: they go back to that one. */
-export function backToTempo(operations: readonly ProjectOperation[], tempo: ProjectTempo): readonly ProjectOperation[] {
-  const [toSlowest, back] = [setTempo(SLOWEST_TEMPO), operations.at(-1)];
-  const isSlow = operations.length > 2 && valuesEqual(operations[0], toSlowest);
+export const backToTempo = (
+  operations: readonly ProjectOperation[],
+  tempo: ProjectTempo,
+): readonly ProjectOperation[] =>
+  areAtSlowestTempo(operations) ? atSlowestTempo(operations.slice(1, -1), tempo) : operations;
+
+/** Whether they are what `atSlowestTempo` has made of others. */
+export function areAtSlowestTempo(operations: readonly ProjectOperation[]): boolean {
+  const back = operations.at(-1);
   const setsOnlyTempo = back?.type === "project.update" && Object.keys(back.updates).join() === "tempo";
-  return isSlow && setsOnlyTempo ? atSlowestTempo(operations.slice(1, -1), tempo) : operations;
+  return operations.length > 2 && valuesEqual(operations[0], setTempo(SLOWEST_TEMPO)) && setsOnlyTempo;
 }
 
 const setTempo = (tempo: ProjectTempo): ProjectOperation => {

@@ -45,6 +45,7 @@ import { clearConflictContextWhenSettled, conflictOfReplay, persistConflict } fr
 import { isHiddenUndoMet, mustReplayUndo } from "./replayedUndo.ts";
 import { mustTakeReturnedPartsAlong } from "./returnedParts.ts";
 import { mustPlaceTracks } from "./returnedTracks.ts";
+import { mustLeaveRoom } from "./roomBesideNews.ts";
 import { mustLeaveShownPieces } from "./shownPieces.ts";
 import { mayMeetUndone } from "./undoneEntries.ts";
 
@@ -136,6 +137,7 @@ const MUSTS = [
   mustPlaceEffects,
   mustPlaceTracks,
   mustTakeReturnedPartsAlong,
+  mustLeaveRoom,
 ];
 
 /**

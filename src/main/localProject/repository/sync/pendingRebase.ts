@@ -7,6 +7,7 @@ import {
   type SavedEntity,
 } from "@corvane/agent";
 import {
+  areAtSlowestTempo,
   type ClipRecord,
   createdIds,
   type EngineProjectSnapshot,
@@ -59,6 +60,7 @@ import { waitingUndoReplayer } from "./replayedUndo.ts";
 import { findLostClips, withWholeClips, writtenClips } from "./returnedClips.ts";
 import { withReturnedPartsAlong } from "./returnedParts.ts";
 import { giveUpEntry, rewriteEntry } from "./rewrittenEntries.ts";
+import { assertRoomBesideNews } from "./roomBesideNews.ts";
 import {
   findUncutPieces,
   goOnInRecutPieces,
@@ -423,6 +425,7 @@ function tryPending(
       const applied = applyAtFormerTempo(snapshot, ops, former?.workingSnapshot.project.tempo, (reached, list) =>
         applyOpsToSnapshot(reached, list, operationTime, policy === "latest" ? policy : undefined),
       );
+      if (former && areAtSlowestTempo(ops)) assertRoomBesideNews(former.workingSnapshot, snapshot, applied.snapshot);
       appliedOps.set(id, applied.appliedOps);
       return applied;
     },
