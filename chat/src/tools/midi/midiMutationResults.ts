@@ -1,7 +1,7 @@
 // What an edit of a clip's notes tells the agent. The change stands by then, so a part that can't be told is left out,
 // and the agent is sent to look at the clip.
 import type { MidiMutationResultData } from "@corvane/agent-contracts";
-import { parseRavoScript } from "@corvane/midi-shared";
+import { parseRavoScript, resolveMeter } from "@corvane/midi-shared";
 import type { ProjectMutationReceipt } from "@corvane/page/project/core";
 import { type ClipRecord, decodeEntityVersion, type EntityVersion, type TrackRecord } from "@corvane/project-ops";
 import { pickDefined } from "@corvane/sound-catalog";
@@ -63,7 +63,7 @@ export async function committedMidiResult(tool: MidiEditTool, edit: CommittedCli
     ...(edit.isOutsideSolo ? ["Another track is soloed, so this one isn't heard."] : []),
     ...(changedBars === "none"
       ? ["The changed notes lie outside the clip's edges and make no sound."]
-      : unheardText(tool, edited, clip.ravoscript, meter)),
+      : unheardText(edited, clip.ravoscript, meter)),
     ...(parseRavoScript(after, meter).chords.length > 0 ? [SILENT_CHORDS] : []),
   ];
   const result = {
@@ -85,15 +85,26 @@ export async function committedMidiResult(tool: MidiEditTool, edit: CommittedCli
 }
 
 /** Bars that were counted from the clip's start, say, where the text has an earlier part that was cut off. */
-function unheardText(tool: MidiEditTool, edited: ClipRecord, before: string, meter: string): readonly string[] {
+function unheardText(edited: ClipRecord, before: string, meter: string): readonly string[] {
   const known = new Set(before.split("\n"));
   const lines = edited.ravoscript.split("\n").filter((line) => !known.has(line));
   const written = parseRavoScript(lines.join("\n"), meter).notes.filter(({ pitch }) => pitch !== undefined);
   const heardCount = written.filter((note) => isHeardIn(edited, note)).length;
-  // A transform of the whole clip means what was cut off, too.
-  if (heardCount === written.length || (heardCount > 0 && tool !== "edit_ravoscript")) return [];
+  // Who changes a whole text means what was cut off, too, and leaves no gap.
+  if (heardCount === written.length || (heardCount > 0 && !hasSilentBar(edited, meter))) return [];
   const which = heardCount > 0 ? "Not all of the notes that you wrote are" : "None of the notes that you wrote is";
   return [`${which} heard: ${describeHeardBars(edited, meter) ?? "they lie outside the clip"}.`];
+}
+
+function hasSilentBar({ ravoscript, contentOffsetBeats, lengthBeats }: ClipRecord, meter: string): boolean {
+  const { absoluteUnitsPerBar } = resolveMeter(meter);
+  const notes = parseRavoScript(ravoscript, meter).notes.filter(({ pitch }) => pitch !== undefined);
+  const bars = Array.from({ length: Math.floor(lengthBeats / absoluteUnitsPerBar) }, (_, index) => ({
+    startBeat: 0,
+    contentOffsetBeats: contentOffsetBeats + index * absoluteUnitsPerBar,
+    lengthBeats: absoluteUnitsPerBar,
+  }));
+  return bars.some((bar) => !notes.some((note) => isHeardIn(bar, note)));
 }
 
 const leftOutText = (count: number): string =>

@@ -267,6 +267,8 @@ it("says when new notes aren't heard, since the clip plays a later part of its t
   const partly = [`Not all of the notes that you wrote are heard: ${heard}.`];
   expect(await writeAnew("N: D4 @2:1 → 4\nN: F4 @3:1 → 4")).toHaveProperty("warnings", partly);
   expect(await writeAnew("N: D4 @3:1 → 4\nN: E4 @4:1 → 4")).not.toHaveProperty("warnings");
+  const whole = oneNoteEachBar(4).replaceAll("C4", "G4");
+  expect(await writeAnew(whole)).not.toHaveProperty("warnings");
 });
 
 const oneNoteEachBar = (bars: number) => Array.from({ length: bars }, (_, bar) => `N: C4 @${bar + 1}:1 → 1`).join("\n");
