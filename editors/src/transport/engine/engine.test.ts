@@ -2,6 +2,7 @@ import { arrangementLayoutPort, getAppView, selectionStore, setProjectReplica } 
 import { getSharedMultiTrackPlayer, SidecarPlaybackBridge } from "@corvane/playback/bridge";
 import { getPlaybackControls, transportStore } from "@corvane/playback/host";
 import { productPlaybackIdlePreload } from "@corvane/playback/player";
+import { testClip, testTrack } from "@corvane/project-ops/testing/project.ts";
 import { SYNTH_FACTORY_PRESET_CATALOG } from "@corvane/sound-catalog";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { recordingCommands } from "../../recording/recordingCommands.ts";
@@ -14,8 +15,8 @@ import { engineLife } from "./followValues.ts";
 
 const state = () => transportStore.getState();
 
-async function openStudio() {
-  const song = openSong();
+async function openStudio(...content: Parameters<typeof openSong>) {
+  const song = openSong(...content);
   const notify = vi.fn();
   const isRecording = vi.fn(() => false);
   onTestFinished(initPlaybackEngine({ notify, isRecording }));
@@ -212,7 +213,8 @@ it("starts where the chosen clip lies, also once that was moved, until the user 
 });
 
 it("stays where the user has pointed when a track is selected, also if that opens its only clip", async () => {
-  await openStudio();
+  const [voice, drums] = [testTrack(1), testTrack(2)];
+  await openStudio({ tracks: [voice, drums], clips: [testClip(1), testClip(2, { trackId: drums.id, startBeat: 24 })] });
   onTestFinished(arrangementLayoutPort.bind({ rememberSelectedTrack() {}, pruneTracks() {} }));
   const [clip] = [...getAppView().entities.clips.values()];
   const { switchClip, switchTrack } = selectionStore.getState();
@@ -224,6 +226,13 @@ it("stays where the user has pointed when a track is selected, also if that open
   expect(state().playbackStartPosition).toBe(clip!.startBeat);
   switchTrack(clip!.trackId);
   expect(state().playbackStartPosition).toBe(clip!.startBeat);
+  // Somebody looks for the place by another track's clip, and comes back to record there.
+  switchClip(testClip(2).id);
+  switchTrack(voice.id);
+  expect(state().playbackStartPosition).toBe(24);
+  switchClip(testClip(2).id);
+  switchClip(null);
+  expect(state().playbackStartPosition).toBe(44);
 });
 
 it("leaves the player stopped after every scenario", async () => {

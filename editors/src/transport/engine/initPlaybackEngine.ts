@@ -164,7 +164,12 @@ function preloadUntilReady(player: MultiTrackPlayer, projectId: string): () => v
 }
 
 function followSelectedClip(): () => void {
-  let followed: { readonly clipId: string | null; readonly start: number | null } | null = null;
+  let followed: {
+    readonly clipId: string | null;
+    readonly start: number | null;
+    readonly trackId: string;
+    readonly projectId: string | null;
+  } | null = null;
   return followValues(
     () => {
       const view = getAppView();
@@ -178,7 +183,11 @@ function followSelectedClip(): () => void {
       const isMoved = followed?.clipId === clipId && followed.start !== start;
       // A clip that is moved takes the start along, unless the user has put that elsewhere.
       const isLeft = isMoved && start !== null && playbackStartPosition !== followed?.start;
-      followed = { clipId, start };
+      const { trackId, projectId } = getAppView();
+      const isOtherTrack = trackId !== "" && trackId !== followed?.trackId && projectId === followed?.projectId;
+      followed = { clipId, start, trackId, projectId };
+      // Many look for a place by a clip there, and then select the track on which they record.
+      if (start === null && isOtherTrack) return;
       if (!isLeft) followSelectedClipStart(start);
     },
   );
