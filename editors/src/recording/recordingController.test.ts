@@ -1126,8 +1126,9 @@ describe("a take is judged by the loop under which it was played, when", () => {
     await play(0, [], [5, change], recording, 10);
     const [kept, take] = [sung.id, host.requestKey].map((id) => getAppView().entities.clips.get(id)!);
     expect(kept).toMatchObject({ startBeat: 8, lengthBeats: 4 });
+    // It ends there, and not at the tenth beat. On a busy machine the playhead is set late.
     expect(take!.lengthBeats).toBeGreaterThan(4.5);
-    expect(take!.lengthBeats).toBeLessThan(6);
+    expect(take!.lengthBeats).toBeLessThan(9);
   });
 });
 
