@@ -228,8 +228,10 @@ it("stays where the user has pointed when a track is selected, also if that open
   expect(state().playbackStartPosition).toBe(clip!.startBeat);
   // Somebody looks for the place by another track's clip, and comes back to record there.
   switchClip(testClip(2).id);
-  switchTrack(voice.id);
-  expect(state().playbackStartPosition).toBe(24);
+  for (const { id } of [voice, drums, voice]) {
+    switchTrack(id);
+    expect(state().playbackStartPosition).toBe(24);
+  }
   switchClip(testClip(2).id);
   switchClip(null);
   expect(state().playbackStartPosition).toBe(44);
