@@ -425,7 +425,11 @@ function tryPending(
       const applied = applyAtFormerTempo(snapshot, ops, former?.workingSnapshot.project.tempo, (reached, list) =>
         applyOpsToSnapshot(reached, list, operationTime, policy === "latest" ? policy : undefined),
       );
-      if (former && areAtSlowestTempo(ops)) assertRoomBesideNews(former.workingSnapshot, snapshot, applied.snapshot);
+      if (former && areAtSlowestTempo(ops)) {
+        const later = pending.slice(pending.findIndex((entry) => entry.id === id) + 1).flatMap((entry) => entry.ops);
+        const sides = { seen: former.workingSnapshot, found: snapshot, reached: applied.snapshot };
+        assertRoomBesideNews(sides, placedIds(confirmed, later));
+      }
       appliedOps.set(id, applied.appliedOps);
       return applied;
     },

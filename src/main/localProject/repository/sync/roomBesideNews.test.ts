@@ -22,6 +22,13 @@ function create({ version, asset, audioState, ...clip }: ReturnType<typeof sound
   return { type: "clip.create", clip: { ...clip, asset: asset!, audioState } };
 }
 
+// The first is 10 beats long: a faster tempo has laid it over the second, where a third is put now.
+const seed = testSnapshot(
+  { tracks: [testTrack({ trackKind: "audio" })], clips: [sound(1, 0, 5), sound(2, 8, 4)] },
+  { tempo: TEMPO },
+);
+const put = atSlowestTempo([create(sound(4, 10, 6))], TEMPO);
+
 it.each([
   ["a recording that others have put there", [create(sound(5, 16, 2))], true],
   [
@@ -30,12 +37,9 @@ it.each([
     false,
   ],
 ] as const)("among sounds that overlap, asks before one lies over %s", (_, theirs, isAsked) => {
-  // The first is 10 beats long: a faster tempo has laid it over the second, where a third is put now.
-  const clips = [sound(1, 0, 5), sound(2, 8, 4)];
-  const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips }, { tempo: TEMPO });
   const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
   const [mine, other] = devices as [SyncedDevice, SyncedDevice];
-  mine.edit(atSlowestTempo([create(sound(4, 10, 6))], TEMPO), "latest");
+  mine.edit(put, "latest");
   other.edit(theirs, "latest");
   const asked: SyncedDevice[] = [];
   bringInStep([other, mine], {
@@ -46,4 +50,19 @@ it.each([
     },
   });
   expect(asked).toEqual(isAsked ? [mine] : []);
+});
+
+it.each<[string, ProjectOperation]>([
+  ["moved away", { type: "clip.update", clipId: testId(12), patch: { startBeat: 60 } }],
+  ["deleted", { type: "clip.delete", clipId: testId(12) }],
+  ["deleted with its track", { type: "track.delete", trackId: seed.tracks[0]!.id }],
+])("asks nothing when what lay below was %s here since", (_, later) => {
+  const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
+  const [mine, other] = devices as [SyncedDevice, SyncedDevice];
+  for (const ops of [put, [later]]) mine.edit(ops, "latest");
+  const { clips } = mine.state.workingSnapshot;
+  other.edit([create(sound(5, 100, 2))], "latest");
+  bringInStep([other, mine], { decide: ({ isInConflict }) => expect(isInConflict).toBe(false) });
+  const places = mine.state.workingSnapshot.clips.map(({ id, startBeat }) => [id, startBeat]);
+  expect(places).toEqual(expect.arrayContaining(clips.map(({ id, startBeat }) => [id, startBeat])));
 });

@@ -3,6 +3,7 @@ import {
   type ClipRecord,
   clipsOverlap,
   type EngineProjectSnapshot,
+  findTrack,
   type ProjectOperation,
   SLOWEST_TEMPO,
   valuesEqual,
@@ -21,12 +22,11 @@ export function mustLeaveRoom(
 
 /**
  * Where a faster tempo had laid sounds over one another, an edit goes past them while the project is slow. It isn't to go past
- * what others have put there since it was made (`seen`), too.
+ * what others have put there since, too, which the user hasn't `seen`. Later edits here have moved or deleted `movedLater`.
  */
 export function assertRoomBesideNews(
-  seen: EngineProjectSnapshot,
-  found: EngineProjectSnapshot,
-  reached: EngineProjectSnapshot,
+  { seen, found, reached }: Record<"seen" | "found" | "reached", EngineProjectSnapshot>,
+  movedLater: ReadonlySet<string>,
 ): void {
   const [seenById, foundById] = [clipsById(seen), clipsById(found)];
   const placed = new Map(
@@ -41,8 +41,10 @@ export function assertRoomBesideNews(
         clipsOverlap(clip.startBeat, clip.lengthBeats, startBeat, lengthBeats) &&
         valuesEqual(clip.asset, asset),
     );
+  // What the user has cleared away since, with its track or alone, is in nobody's way.
+  const isLeft = ({ id, trackId }: ClipRecord) => findTrack(seen, trackId) !== undefined && !movedLater.has(id);
   const news = reached.clips.filter(
-    (clip) => !placed.has(clip.id) && !isAt(clip, seenById.get(clip.id)) && !isPart(clip),
+    (clip) => !placed.has(clip.id) && !isAt(clip, seenById.get(clip.id)) && !isPart(clip) && isLeft(clip),
   );
   const amongNews = { ...reached, clips: news };
   for (const clip of news.length > 0 ? placed.values() : []) assertClipHasRoom(amongNews, clip);
