@@ -144,6 +144,17 @@ test("a double click on an empty lane makes a clip on the grid and opens it", as
   expect(cursor).toMatchObject({ trackId: BASS, beat: 5 });
 });
 
+test("playback starts at a clip that is clicked, also when it was chosen before and the start marked elsewhere", async () => {
+  const clip = page.locator(`[data-clip-id="${id(102)}"]`);
+  for (const elsewhere of [4, 8]) {
+    await page.mouse.click(x(elsewhere), 30);
+    expect(await startPosition()).toBe(elsewhere);
+    await clip.click();
+    expect(await startPosition()).toBe(16);
+  }
+  await page.evaluate(() => probe.transport.setState({ playbackStartPosition: null, playbackStartRestore: null }));
+});
+
 test("the strip below the ruler sets where playback starts, and takes it away again", async () => {
   await page.mouse.click(x(8), 12);
   expect(await startPosition()).toBeNull();

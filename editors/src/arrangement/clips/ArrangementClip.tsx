@@ -2,6 +2,7 @@ import "./arrangementClip.css";
 import { batchAppViewUpdates, selectionStore, shellStore } from "@corvane/page/appState";
 import { selectTrack } from "@corvane/page/project/read";
 import type { ThemeBase } from "@corvane/page/theme";
+import { transportStore } from "@corvane/playback/host";
 import type { ClipRecord } from "@corvane/project-ops";
 import { type CSSProperties, type MouseEvent, memo, useMemo } from "react";
 import { MIN_CLIP_WIDTH_PX } from "../layout/renderWindow.ts";
@@ -90,6 +91,8 @@ export const ArrangementClip = memo(function ArrangementClip(props: ArrangementC
   const open = (beat: number) => {
     clearClipGroup();
     show(beat);
+    // Also when it was chosen before, and the start has been marked elsewhere since: it is to be played, or sung anew.
+    transportStore.getState().followSelectedClipStart(clip.startBeat);
   };
   const choose = (click: MouseEvent, beat: number) => {
     click.stopPropagation();

@@ -232,9 +232,10 @@ it("stays where the user has pointed when a track is selected, also if that open
     switchTrack(id);
     expect(state().playbackStartPosition).toBe(24);
   }
-  switchClip(testClip(2).id);
+  // A take is chosen, and gone with its undo.
+  switchClip(clip!.id);
   switchClip(null);
-  expect(state().playbackStartPosition).toBe(44);
+  expect(state().playbackStartPosition).toBe(24);
 });
 
 it("leaves the player stopped after every scenario", async () => {

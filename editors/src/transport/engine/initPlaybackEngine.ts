@@ -186,9 +186,9 @@ function followSelectedClip(): () => void {
       const { trackId, projectId } = getAppView();
       const isOtherTrack = trackId !== "" && trackId !== followed?.trackId && projectId === followed?.projectId;
       followed = { clipId, start, trackId, projectId };
-      // Many look for a place by a clip there, and then select the track on which they record.
-      if (start === null && isOtherTrack) return;
-      if (!isLeft) followSelectedClipStart(start);
+      // Many look for a place by a clip there, and then select the track on which they record. The next try begins there, too.
+      if (start === null && isOtherTrack) transportStore.setState({ playbackStartRestore: null });
+      else if (!isLeft) followSelectedClipStart(start);
     },
   );
 }
