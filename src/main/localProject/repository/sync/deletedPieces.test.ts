@@ -54,6 +54,16 @@ describe.each([verse, take])("a clip that one device cuts while the other delete
     expect(exchange(cutter, deleter)).toEqual([0, 4]);
   });
 
+  it("is gone as a whole when its cut was undone before, and the answer to that was lost", () => {
+    const { cutter, deleter, deleteClip } = openDevices(clip);
+    exchange(cutter, deleter);
+    cutter.takeBack("undo");
+    cutter.edit([deleteClip], "latest");
+    cutter.send();
+    cutter.loseAnswer();
+    expect(exchange(cutter, deleter)).toEqual([]);
+  });
+
   it("comes back up to what the first one has kept of it, when the other had cut its front off", () => {
     const { cutter, deleter, deleteClip } = openDevices(clip);
     const cut = { type: "clip.split", clipId: clip.id, splitBeat: 6, createdClipId: testId(301) } as const;

@@ -139,7 +139,8 @@ export function rebasePendingOperations(
   const waiting = loadPendingOperations(store, projectId);
   // Who has undone a cut here and done it again goes on with both parts.
   const cutAgain = locallyCreatedIds(waiting.flatMap(({ ops }) => ops));
-  const joined = former ? findUncutPieces(confirmed, former.confirmedSnapshot) : [];
+  const earlier = former && withoutOwnDeletions(store, former.confirmedSnapshot);
+  const joined = earlier ? findUncutPieces(confirmed, earlier) : [];
   const uncut = new Map([...joined].filter(([id]) => !cutAgain.has(id)));
   const madeOn = options.madeOn ?? former?.confirmedSnapshot ?? confirmed;
   const undone = former
@@ -153,10 +154,10 @@ export function rebasePendingOperations(
       )
     : new Set<string>();
   let pending = leaveEntries(store, waiting, undone, madeOn);
-  if (former && goOnInRecutPieces(store, confirmed, former.confirmedSnapshot, pending)) {
+  if (earlier && goOnInRecutPieces(store, confirmed, earlier, pending)) {
     pending = loadPendingOperations(store, projectId);
   }
-  if (former && keepJoinedFronts(store, confirmed, former.confirmedSnapshot, pending)) {
+  if (earlier && keepJoinedFronts(store, confirmed, earlier, pending)) {
     pending = loadPendingOperations(store, projectId);
   }
   const isJoined = goOnInUncutClips(store, confirmed, uncut, pending);
@@ -232,6 +233,13 @@ export function rebasePendingOperations(
   };
   const savedByStopped = allSaved([carried.get(stoppedAt ?? "")?.saved ?? NOTHING_SAVED], isTold);
   return { news, reached, savedByStopped, ...(conflict && { conflict }), ...(halt && { halt }) };
+}
+
+/** What was undone here, and the service has got since, is no cut that others have undone. */
+function withoutOwnDeletions(store: LocalProjectStore, former: EngineProjectSnapshot): EngineProjectSnapshot {
+  const settled = confirmedClipEditsSince(store, former.projectId, former.revision);
+  const deleted = deletedIds(settled.flatMap(({ ops }) => ops));
+  return { ...former, clips: former.clips.filter(({ id }) => !deleted.has(id)) };
 }
 
 const idOf = ({ id, clientOpId = id }: LocalProjectOperation): string => clientOpId;
