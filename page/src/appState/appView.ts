@@ -90,6 +90,12 @@ export function batchAppViewUpdates<Result>(update: () => Result): Result {
   }
 }
 
+/** For whoever reads the view when something else has changed: within a batch, it is only half of what it will be. */
+export function afterAppViewUpdates(run: () => void): void {
+  if (openBatches > 0) heldBack.add(run);
+  else run();
+}
+
 function deliver(): void {
   for (const notify of heldBack) {
     heldBack.delete(notify);
@@ -123,10 +129,7 @@ export function subscribeAppViewChanges(listener: () => void): () => void {
   const channel = createEventChannel("appView");
   channel.on(listener);
   const notify = () => channel.emit();
-  const hear = () => {
-    if (openBatches > 0) heldBack.add(notify);
-    else notify();
-  };
+  const hear = () => afterAppViewUpdates(notify);
   const { members, join } = audienceOf(appStorePort.read());
   members.add(hear);
   const unsubscribes = [join(), subscribeProjectReplica(hear)];

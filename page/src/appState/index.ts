@@ -1,4 +1,10 @@
-export { type AppView, batchAppViewUpdates, getAppView, subscribeAppViewChanges } from "./appView.ts";
+export {
+  type AppView,
+  afterAppViewUpdates,
+  batchAppViewUpdates,
+  getAppView,
+  subscribeAppViewChanges,
+} from "./appView.ts";
 export {
   type AudioClipTiming,
   type AudioSourceWindowMetrics,

@@ -58,7 +58,7 @@ export interface SelectionState {
   arrangementCursor: ArrangementCursor | null;
   arrangementClipboard: CopiedClip | null;
   /** Without a clip, the active one stays; it goes when no track is given. */
-  setTrack(trackId: string, clipId?: string | null, clipOpenWithTrack?: string | null): void;
+  setTrack(trackId: string, clipId?: string | null): void;
   setEditorTarget(target: EditorTarget | null): void;
   setTrackListSelection(selection: SelectedTracks): void;
   setArrangementCursor(cursor: ArrangementCursor | null): void;
@@ -82,14 +82,10 @@ export const { slice: selectionSlice, store: selectionStore } = defineStoreSlice
     arrangementCursor: null,
     arrangementClipboard: null,
 
-    setTrack(trackId, clipId = trackId ? get().activeClipId : null, clipOpenWithTrack = get().clipOpenWithTrack) {
-      if (trackId === get().trackId && clipId === get().activeClipId) {
-        if (clipOpenWithTrack !== get().clipOpenWithTrack) set({ clipOpenWithTrack });
-        return;
-      }
+    setTrack(trackId, clipId = trackId ? get().activeClipId : null) {
+      if (trackId === get().trackId && clipId === get().activeClipId) return;
       pageLogger.debug("[AgentStore] setTrack:", { trackId, clipId });
-      // At once: in between, whoever follows the transport would take one of the clips for the chosen one.
-      set({ trackId, activeClipId: clipId, clipOpenWithTrack, trackToPlay: null });
+      set({ trackId, activeClipId: clipId, trackToPlay: null });
     },
 
     setEditorTarget(editorTarget) {
@@ -166,7 +162,8 @@ export function focusTrackAndClip(
     const clipId = trackId ? clipToOpen(view, trackId, activeClipId) : null;
     if (clipId) setEditorTarget({ kind: "clip", trackId, clipId });
     else setEditorTarget(trackId ? { kind: "track", trackId } : null);
-    setTrack(trackId, clipId, clipId === activeClipId ? undefined : clipId);
+    setTrack(trackId, clipId);
+    if (clipId !== activeClipId) selectionStore.setState({ clipOpenWithTrack: clipId });
     rememberSelectedTrack(view, trackId || null);
   });
 }

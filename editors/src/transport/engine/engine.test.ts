@@ -1,4 +1,10 @@
-import { arrangementLayoutPort, getAppView, selectionStore, setProjectReplica } from "@corvane/page/appState";
+import {
+  arrangementLayoutPort,
+  batchAppViewUpdates,
+  getAppView,
+  selectionStore,
+  setProjectReplica,
+} from "@corvane/page/appState";
 import { getSharedMultiTrackPlayer, SidecarPlaybackBridge } from "@corvane/playback/bridge";
 import { getPlaybackControls, transportStore } from "@corvane/playback/host";
 import { productPlaybackIdlePreload } from "@corvane/playback/player";
@@ -236,6 +242,13 @@ it("stays where the user has pointed when a track is selected, also if that open
   switchClip(clip!.id);
   switchClip(null);
   expect(state().playbackStartPosition).toBe(24);
+  // The copy of a track opens with a clip that nobody has chosen.
+  switchTrack(drums.id);
+  batchAppViewUpdates(() => {
+    switchClip(clip!.id);
+    selectionStore.setState({ clipOpenWithTrack: clip!.id });
+  });
+  expect([getAppView().activeClipId, state().playbackStartPosition]).toEqual([clip!.id, 24]);
 });
 
 it("leaves the player stopped after every scenario", async () => {

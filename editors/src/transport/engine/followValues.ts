@@ -1,4 +1,4 @@
-import { subscribeAppViewChanges } from "@corvane/page/appState";
+import { afterAppViewUpdates, subscribeAppViewChanges } from "@corvane/page/appState";
 import { transportStore } from "@corvane/playback/host";
 import { createStore } from "zustand/vanilla";
 
@@ -21,9 +21,10 @@ export function followValues<const Values extends readonly unknown[]>(
   let known: Values | null = null;
   let end: (() => void) | undefined;
   let isRunning = false;
+  let isOver = false;
   function check(): void {
     // An effect may itself change a value.
-    if (isRunning) return;
+    if (isRunning || isOver) return;
     isRunning = true;
     try {
       for (let values = read(); !isSame(known, values); values = read()) {
@@ -36,9 +37,11 @@ export function followValues<const Values extends readonly unknown[]>(
       isRunning = false;
     }
   }
-  const unsubscribes = [subscribeAppViewChanges(check), transportStore.subscribe(check), engineLife.subscribe(check)];
+  const hear = () => afterAppViewUpdates(check);
+  const unsubscribes = [subscribeAppViewChanges(check), transportStore.subscribe(hear), engineLife.subscribe(check)];
   check();
   return () => {
+    isOver = true;
     for (const unsubscribe of unsubscribes) unsubscribe();
     end?.();
   };
