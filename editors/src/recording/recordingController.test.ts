@@ -754,6 +754,20 @@ it("names what a sound has taken the place of, also where that is only a part", 
   expect(await record()).toEqual([]);
 });
 
+it("begins the next try where the undone take began, also when an earlier clip is chosen again", async () => {
+  const clips = [11, 12].map((number) => testClip(number, 1, { startBeat: number * 1000, asset: knownSound }));
+  const { notify, projectId } = await openRecording(clips, [testTrack(1, { trackKind: "audio" })]);
+  selectionStore.getState().switchClip(testId(11));
+  transportStore.getState().setPlaybackStartPosition(20);
+  const answer = await standInCapture().commitClip();
+  const importResult = { ...answer.importResult, ...knownSound };
+  const capture = { ...answer.capture, placementBeat: 20, timingAvailable: true, frameCount: 1, outputFilePath: "" };
+  const place = { projectId, trackId: testId(1), startBeat: 20, loop: null, endSeconds: null, tempo: 240 };
+  await commitAudioTake({ ...answer, ...place, importResult, capture, requestKey: crypto.randomUUID() }, notify);
+  await undoLastChange();
+  expect([chosenClipIdOf(getAppView()), transportStore.getState().playbackStartPosition]).toEqual([testId(11), 20]);
+});
+
 it("says so when nothing came in", async () => {
   const { notify, projectId } = await openRecording(
     [testClip(11, 1, { startBeat: 2000, asset: knownSound })],

@@ -170,6 +170,8 @@ function followSelectedClip(): () => void {
     readonly trackId: string;
     readonly projectId: string | null;
   } | null = null;
+  /** It was chosen when the user marked a start elsewhere, and a take or a copy there was chosen next. */
+  let passedClipId: string | null = null;
   return followValues(
     () => {
       const view = getAppView();
@@ -183,12 +185,18 @@ function followSelectedClip(): () => void {
       const isMoved = followed?.clipId === clipId && followed.start !== start;
       // A clip that is moved takes the start along, unless the user has put that elsewhere.
       const isLeft = isMoved && start !== null && playbackStartPosition !== followed?.start;
-      const { trackId, projectId } = getAppView();
+      const { trackId, projectId, entities } = getAppView();
+      const isFollowedThere = entities.clips.has(followed?.clipId ?? "");
+      // An undo of the take chooses it again. The next try begins where that one did.
+      const isChosenAgain = clipId !== null && clipId === passedClipId && !isFollowedThere;
+      if (isFollowedThere && clipId !== followed?.clipId) {
+        passedClipId = clipId && playbackStartPosition !== followed?.start ? followed!.clipId : null;
+      } else if (start !== null) passedClipId = null;
       const isOtherTrack = trackId !== "" && trackId !== followed?.trackId && projectId === followed?.projectId;
       followed = { clipId, start, trackId, projectId };
       // Many look for a place by a clip there, and then select the track on which they record. The next try begins there, too.
       if (start === null && isOtherTrack) transportStore.setState({ playbackStartRestore: null });
-      else if (!isLeft) followSelectedClipStart(start);
+      else if (!isLeft && !isChosenAgain) followSelectedClipStart(start);
     },
   );
 }
