@@ -287,6 +287,14 @@ it("says which recordings a new tempo leaves behind, and which crossfades it end
   expect((await call("edit_project", { updates: { tempo: 93, key: "D" } })).data).not.toHaveProperty("warnings");
 });
 
+it("doesn't call a crossfade gone that a cut has handed on to the second part", async () => {
+  const { version: expectedVersion } = clipOf(3);
+  const cut = { op: "split", trackName: "Track 2", clipName: "Clip 3", expectedVersion, splitBeat: 2, name: "Part 2" };
+  const { data } = await call("edit_arrangement", { operations: [cut] });
+  expect(data).toMatchObject({ audioClips: [{}, { audioState: { crossfadeToNext: { nextClipName: "Clip 4" } } }] });
+  expect(data).not.toHaveProperty("warnings");
+});
+
 it("says that a fade is in dB when it goes from 1 to 0", async () => {
   const fadeTo = (value: number) => {
     const points = [4, 8].map((timeBeats) => ({ timeBeats, value: timeBeats === 4 ? 1 : value }));

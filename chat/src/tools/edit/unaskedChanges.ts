@@ -52,8 +52,9 @@ function lostCrossfades(after: State, before: State): string[] {
     const crossfade = audioState?.crossfadeToNext;
     if (!crossfade) return [];
     const [clip, next] = [findClip(after, id), findClip(after, crossfade.nextClipId)];
-    const isLost = clip && next && !clip.audioState?.crossfadeToNext;
-    return isLost ? `"${name}" to "${next.name}", ${crossfade.durationSeconds} seconds` : [];
+    // A cut hands it on to the second part.
+    const isThere = after.clips.some(({ audioState: own }) => own?.crossfadeToNext?.nextClipId === next?.id);
+    return clip && next && !isThere ? `"${name}" to "${next.name}", ${crossfade.durationSeconds} seconds` : [];
   });
   return lost.length > 0 ? [`These crossfades are gone, also when the clips meet again: ${lost.join("; ")}.`] : [];
 }
