@@ -4,23 +4,40 @@ import { testClip, testId, testSnapshot } from "../../testing/projects.ts";
 import { afterOps } from "./carriedCuts.ts";
 import { emptyHistory, turnEdits, withEdit } from "./clipHistory.ts";
 
-it("knows the latest edits also after thousands, on what the oldest have left", () => {
-  const [verse, other, end] = [testId(11), testId(12), testId(20)];
+const [verse, other, end] = [testId(11), testId(12), testId(20)];
+
+function songWithHistory() {
   const clips = [testClip({ id: verse, lengthBeats: 16 }), testClip({ id: other, startBeat: 100 })];
   let song = testSnapshot({ clips });
   let history = emptyHistory(song);
-  const edit = (id: string, isOwn: boolean, op: ProjectOperation) => {
-    const after = afterOps(song, [op]);
-    history = withEdit(history, [song, after], [op], { id, isOwn, takesBack: [] });
-    song = after;
+  return {
+    edit(id: string, isOwn: boolean, op: ProjectOperation) {
+      const after = afterOps(song, [op]);
+      history = withEdit(history, [song, after], [op], { id, isOwn, takesBack: [] });
+      song = after;
+    },
+    now: () => song,
+    without: (id: string) => turnEdits(history, song, [id]),
   };
+}
+
+it("knows the latest edits also after thousands, on what the oldest have left", () => {
+  const { edit, now, without } = songWithHistory();
   edit("cut", false, { type: "clip.split", clipId: verse, splitBeat: 6, createdClipId: end });
   for (let place = 0; place < 999; place++) {
     edit(`${place}`, true, { type: "clip.move", clipId: other, startBeat: 200 + place });
   }
   edit("mine", true, { type: "clip.move", clipId: end, startBeat: 40 });
   edit("theirs", false, { type: "clip.resize", clipId: end, lengthBeats: 4 });
-  const left = { ...findClip(song, end), startBeat: 6, lengthBeats: 4 };
-  expect(turnEdits(history, song, ["mine"])).toMatchObject({ to: { [end]: left }, leftCount: 0 });
-  expect(turnEdits(history, song, ["cut"])).toBeUndefined();
+  const left = { ...findClip(now(), end), startBeat: 6, lengthBeats: 4 };
+  expect(without("mine")).toMatchObject({ to: { [end]: left }, leftCount: 0 });
+  expect(without("cut")).toBeUndefined();
+});
+
+it("brings a deleted clip back with the name that it was given last", () => {
+  const { edit, without } = songWithHistory();
+  edit("theirs", false, { type: "clip.resize", clipId: verse, lengthBeats: 12 });
+  edit("named", true, { type: "clip.update", clipId: verse, patch: { name: "My chorus" } });
+  edit("mine", true, { type: "clip.delete", clipId: verse });
+  expect(without("mine")).toMatchObject({ to: { [verse]: { name: "My chorus", lengthBeats: 12 } } });
 });

@@ -827,7 +827,7 @@ export function turnEdits(
     if (run && clip && isSameClip(run, clip)) continue;
     if (clip) from![id] = clip;
     if (!run) continue;
-    const known = clip ?? reached.parts.get(id)!.clip;
+    const known = clip ?? history.gone.get(id) ?? reached.parts.get(id)!.clip;
     const found = { ...clipOf(run, known), ravoscript: notesOf(run) };
     const isPossible = found.startBeat >= 0 && findTrack(live, found.trackId) !== undefined;
     if (!isPossible || !run.every((part) => isInSound(part))) return undefined;
