@@ -95,18 +95,23 @@ async function attemptAgentRevert(
   return { ...outcome, intentKey };
 }
 
-const COPIES_NAMED = 3;
+const CLIPS_NAMED = 3;
+
+function nameSome(clips: readonly string[]): string {
+  const more = clips.length > CLIPS_NAMED ? ` and ${clips.length - CLIPS_NAMED} more` : "";
+  return clips.slice(0, CLIPS_NAMED).join(", ") + more;
+}
 
 /** What the user should know of a revert, if it has done more or less than they meant. */
 export function describeRevert(revert: AgentRevertCommitted): string | null {
-  const { forced, affectedEntities, leavesNotes, laterCopies = [] } = revert;
+  const { forced, affectedEntities, leavesNotes, laterCopies = [], cutClips = [] } = revert;
   const hasOverwritten = forced && affectedEntities.length > 0;
-  const named = laterCopies.slice(0, COPIES_NAMED).join(", ");
-  const more = laterCopies.length > COPIES_NAMED ? ` and ${laterCopies.length - COPIES_NAMED} more` : "";
   const said = [
     hasOverwritten && "Reverted and overwrote later edits to affected entities.",
     leavesNotes && !hasOverwritten && "Reverted, except for notes that were changed again since.",
-    named && `Copies made since still have what was reverted: ${named}${more}.`,
+    laterCopies.length > 0 && `Copies made since still have what was reverted: ${nameSome(laterCopies)}.`,
+    cutClips.length > 0 &&
+      `Other clips are in the way, so these came back shorter: ${nameSome(cutClips)}. Draw their edges out to get the rest.`,
   ];
   return said.filter(Boolean).join(" ") || null;
 }

@@ -44,6 +44,8 @@ export interface AgentRevertCommitted {
   readonly leavesNotes?: true;
   /** Where clips lie that were copied from the changed ones since, and still play what was taken back. */
   readonly laterCopies?: readonly string[];
+  /** The names of clips that came back shorter than they were, since others lie there by now. */
+  readonly cutClips?: readonly string[];
   /** True when the request had been carried out before; it then comes without transition and patch. */
   readonly idempotent: boolean;
   readonly transition?: ProjectedOutcome["transition"];

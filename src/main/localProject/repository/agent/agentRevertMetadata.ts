@@ -10,6 +10,7 @@ const agentRevertMetadataSchema = z.object({
   mode: revertMode,
   leavesNotes: z.literal(true).optional(),
   laterCopies: z.array(z.string()).readonly().optional(),
+  cutClips: z.array(z.string()).readonly().optional(),
 });
 
 /** What a revert took back, and how. */

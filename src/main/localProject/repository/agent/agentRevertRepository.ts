@@ -28,6 +28,7 @@ import { findLaterCopies } from "./laterCopies.ts";
 import { readMovedSounds } from "./movedSounds.ts";
 import { readCutsSince } from "./notesInPieces.ts";
 import { readNotesSince } from "./notesSince.ts";
+import { findCutClips } from "./overwrittenEdits.ts";
 import { planRevert, type ResolvedReceipt, toldAsForced } from "./revertPlan.ts";
 import { entitiesOf } from "./touchedEntities.ts";
 import { type UndoneReceipt, withClipsFound } from "./withoutUndone.ts";
@@ -121,9 +122,12 @@ export class AgentRevertRepository {
     if (plan.status === "conflict") return forced.status === "planned" ? toldAsForced(plan, forced) : plan;
 
     const laterCopies = findLaterCopies(this, receipts, plan.snapshot);
+    const inverses = receipts.map(({ inverse }) => inverse);
+    const cutClips = findCutClips(inverses, live, plan.snapshot);
     const left = {
       ...(plan.leavesNotes && { leavesNotes: true as const }),
       ...(laterCopies.length > 0 && { laterCopies }),
+      ...(cutClips.length > 0 && { cutClips }),
     };
     const metadata: AgentRevertMetadata = { version: 1, canonicalReceiptReferences: references, mode, ...left };
     // Others may change these clips while it waits. Then it is planned anew, as an undo is, unless it does more than that.
@@ -218,7 +222,7 @@ export class AgentRevertRepository {
       resultingWorkingGeneration: receipt.resultingWorkingGeneration,
       localOperationId: row.id,
       forced: mode === "force",
-      ...pickDefined({ leavesNotes: revert.leavesNotes, laterCopies: revert.laterCopies }),
+      ...pickDefined({ leavesNotes: revert.leavesNotes, laterCopies: revert.laterCopies, cutClips: revert.cutClips }),
       idempotent: true,
     };
   }

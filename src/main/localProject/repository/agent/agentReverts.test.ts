@@ -159,6 +159,14 @@ describe("taking the agent's changes back", () => {
     expect(look()).toEqual(before);
   });
 
+  it("says which deleted clips come back shorter, since others lie there by now", () => {
+    const { apply, revert } = openSong({}, testClip({ name: "Verse", startBeat: 0, lengthBeats: 16 }));
+    apply("agent", { type: "clip.delete", clipId: CLIP_ID });
+    apply("user", { type: "clip.create", clip: { id: testId(60), trackId: TRACK_ID, name: "New", startBeat: 8 } });
+    expect(revert(["agent"])).toMatchObject({ status: "reverted", cutClips: ["Verse"] });
+    expect(revert(["agent"])).toMatchObject({ idempotent: true, cutClips: ["Verse"] });
+  });
+
   it("says where copies lie that still have what was taken back", () => {
     const { apply, revert } = openSong();
     const copyTo = (startBeat: number, newClipId: string, name: string, sourceClipId = CLIP_ID): ProjectOperation => {

@@ -90,6 +90,24 @@ export function leavesNotes(
   });
 }
 
+/** The names of deleted clips that come back with a part of their music only, since others lie there by now. */
+export const findCutClips = (
+  inverses: readonly GuardedProjectInverse[],
+  live: EngineProjectSnapshot,
+  reached: EngineProjectSnapshot,
+): readonly string[] =>
+  inverses.flatMap(({ beforeSnapshots: before, afterSnapshots: after }) => {
+    const deleted = Object.values(before.clips).filter(({ id }) => !after.clips[id]);
+    return deleted.flatMap((clip) => {
+      const isIt = ({ id }: ClipRecord) => id === clip.id;
+      const back = live.clips.some(isIt) ? undefined : reached.clips.find(isIt);
+      return back && lengthOf(back) < lengthOf(clip) - 0.001 ? back.name : [];
+    });
+  });
+
+/** Another tempo changes the beats of a sound, and not what is heard of it. */
+const lengthOf = ({ audioState, lengthBeats }: ClipRecord) => audioState?.sourceDurationSeconds ?? lengthBeats;
+
 /** Of the notes of a text, those that the other one doesn't have. */
 function countNew(text: string, other: string): number {
   const known = new Set(notesIn(other));
