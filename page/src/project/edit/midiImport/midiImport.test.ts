@@ -103,6 +103,21 @@ it("asks what is open about a file, remembers it, and imports", async () => {
   await page.getByText("Your disk is full.").waitFor();
 });
 
+it("says which track's clips it has replaced when the user is no longer asked about that", async () => {
+  const { page } = studio;
+  const snapshot = testProject(
+    testId(730_030),
+    [testTrack(1, { name: "Bass" })],
+    [testClip(11, 1, { name: "Verse", ravoscript: "N: C4 @1:1 → 1" })],
+  );
+  await page.evaluate(`probe.preferences.destinationPreference = "overwrite"; probe.open(${JSON.stringify(snapshot)})`);
+  await page.evaluate(`probe.selectTrack("${testId(1)}")`);
+  await page.getByLabel("MIDI file").setInputFiles(midiFile("Solo.mid", "Solo"));
+  await page.getByText("The import has replaced all clips on “Bass”. Undo brings them back.").waitFor();
+  expect(await page.getByRole("listitem").allTextContents()).toEqual(["Solo: Solo"]);
+  await page.evaluate("delete probe.preferences.destinationPreference");
+});
+
 it("says that nothing was imported when the project was left while sounds were fetched", async () => {
   const { page } = studio;
   const open = (number: number) =>

@@ -60,6 +60,15 @@ interface MidiUpload {
   readonly importDialog: ReactNode;
 }
 
+interface ImportedMidi {
+  readonly trackId: string;
+  /** The former name of a track whose clips were replaced without a question, as the user has once chosen for all imports. */
+  readonly refilledTrack: string | null;
+}
+
+const replacedClipsText = (trackName: string): string =>
+  `The import has replaced all clips on “${trackName}”. Undo brings them back. To be asked before, open Settings, Editor.`;
+
 const ERROR_SHOWN_MS = 5000;
 const FAILED = "Failed to upload MIDI file.";
 
@@ -118,11 +127,13 @@ export function useMidiUpload({
     }
     const before = getAppView();
     try {
-      const trackId = await importIntoProject(projectId, file.name, midi, gesture);
-      if (!trackId) return;
+      const imported = await importIntoProject(projectId, file.name, midi, gesture);
+      if (!imported) return;
+      const { trackId, refilledTrack } = imported;
       onSuccess?.(trackId);
       const { tempo } = getAppView().activeCompositionSettings;
       const notices = [
+        ...(refilledTrack === null ? [] : [replacedClipsText(refilledTrack)]),
         ...recordingsNotice(before, tempo),
         ...endedCrossfadesNotice(before, getAppView()),
         ...midiImportNotices(tempo, file.name, midi),
@@ -141,7 +152,7 @@ export function useMidiUpload({
     fileName: string,
     midi: MidiFileImport,
     gesture: HistoryGesture,
-  ): Promise<string | null> {
+  ): Promise<ImportedMidi | null> {
     const baseName = importedTrackBaseName(fileName);
     const requireOpen = () => {
       if (!isStillOpen(projectId)) throw new Error(leftTooEarly([{ name: baseName }]));
@@ -149,6 +160,7 @@ export function useMidiUpload({
     requireOpen();
     const view = getAppView();
     const selectedTrack = view.entities.tracks.get(view.trackId);
+    const hasContent = selectedTrack !== undefined && trackHasContent(view, selectedTrack.id);
     const partCount = midi.tracks.length;
     const fileTiming = { tempo: clampTempoBpm(midi.tempo), timeSignature: midi.timeSignature };
     const projectTiming = {
@@ -156,13 +168,7 @@ export function useMidiUpload({
       timeSignature: getActiveTimeSignature(view),
     };
     const prompt = decideMidiImportPrompt({
-      selectedTrack: selectedTrack
-        ? {
-            id: selectedTrack.id,
-            isAudio: isAudioTrack(selectedTrack),
-            hasContent: trackHasContent(view, selectedTrack.id),
-          }
-        : null,
+      selectedTrack: selectedTrack ? { id: selectedTrack.id, isAudio: isAudioTrack(selectedTrack), hasContent } : null,
       preference: destinationPreference,
       splitPreference,
       partCount,
@@ -205,7 +211,8 @@ export function useMidiUpload({
       const lines = parts.flatMap(({ ravoscript }) => ravoscript.split("\n"));
       const noteCount = lines.filter((line) => line.trim() !== "").length;
       telemetryTracker.track("midi_import", projectId, { trackId, noteCount, fileName, trackCount: trackIds.length });
-      return trackId;
+      const isUnasked = request.destination.kind === "overwrite" && hasContent && !prompt.askDestination;
+      return { trackId, refilledTrack: isUnasked && selectedTrack ? selectedTrack.name : null };
     } finally {
       releaseWindow();
       setIsUploading(false);

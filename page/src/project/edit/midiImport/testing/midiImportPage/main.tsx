@@ -1,4 +1,5 @@
 // A file field over an open project.
+import { useState } from "react";
 import { isWindowHeld } from "../../../../../desktop/index.ts";
 import { mountTestPage } from "../../../../../testing/mount/index.ts";
 import { useProjectView } from "../../../../read/selectors/appViewHooks.ts";
@@ -12,14 +13,20 @@ const remembered: RememberedMidiImport[] = [];
 /** What the import waits for before it makes its tracks. */
 const sounds = { coming: Promise.resolve() };
 
+/** What the settings say when a project is opened. */
+const preferences: Pick<Parameters<typeof useMidiUpload>[0], "destinationPreference"> = {};
+
 async function chooseDevices() {
   await sounds.coming;
   return [];
 }
 
 function MidiImportPage() {
+  const [notice, setNotice] = useState("");
   const { uploadMidi, error, importDialog } = useMidiUpload({
+    ...preferences,
     chooseDevices,
+    onNotice: setNotice,
     onRemember: (settings) => remembered.push(settings),
   });
   const { trackOrder, tracks, clips, clipsByTrack } = useProjectView();
@@ -27,6 +34,7 @@ function MidiImportPage() {
     <main>
       <input type="file" aria-label="MIDI file" onChange={({ target }) => uploadMidi(target.files?.[0])} />
       <p role="alert">{error}</p>
+      <p role="status">{notice}</p>
       <ul>
         {trackOrder.map((id) => (
           <li key={id}>
@@ -42,6 +50,6 @@ function MidiImportPage() {
 }
 
 mountTestPage({
-  probe: { remembered, sounds, isWindowHeld, selectTrack, deleteTrack, undo: undoLastChange },
+  probe: { remembered, preferences, sounds, isWindowHeld, selectTrack, deleteTrack, undo: undoLastChange },
   view: <MidiImportPage />,
 });
