@@ -3,11 +3,13 @@ import { useId } from "react";
 
 interface RemoveEffectConfirmProps {
   readonly effectTitle: string;
+  /** Goes with the effect, and doesn't come back when that is added again. */
+  readonly isAutomated: boolean;
   readonly onConfirm: () => void;
   readonly onCancel: () => void;
 }
 
-export function RemoveEffectConfirm({ effectTitle, onConfirm, onCancel }: RemoveEffectConfirmProps) {
+export function RemoveEffectConfirm({ effectTitle, isAutomated, onConfirm, onCancel }: RemoveEffectConfirmProps) {
   const titleId = useId();
   return (
     <Modal open onClose={onCancel} zIndex="confirm" aria-labelledby={titleId}>
@@ -20,7 +22,7 @@ export function RemoveEffectConfirm({ effectTitle, onConfirm, onCancel }: Remove
             description={
               <>
                 This permanently removes <b className="strong">{effectTitle}</b> from this track's rack. You can add it
-                again later, but current settings will be lost.
+                again later, but current settings{isAutomated && " and automation"} will be lost.
               </>
             }
             onClose={onCancel}

@@ -1,6 +1,6 @@
 import "./rack.css";
 import { isGoingByTab } from "@corvane/page/keyboard";
-import { useTrack } from "@corvane/page/project/read";
+import { useAutomationLanes, useTrack } from "@corvane/page/project/read";
 import { useUserSetting } from "@corvane/page/settings";
 import { getEffectColors, trackStyle, useAgentTheme } from "@corvane/page/theme";
 import { Icon, ThemedPortal } from "@corvane/page/ui";
@@ -51,6 +51,7 @@ const INSTRUCTIONS = { draggable: "Drag with the pointer to reorder, or press th
 export function EffectRack({ effects, applyEffects, audioTrack = false, ...instrument }: EffectRackProps) {
   const { trackId, insertOrder, deviceKind } = instrument;
   const colorIndex = useTrack(trackId)?.colorIndex ?? 0;
+  const lanes = useAutomationLanes(trackId);
   const effectAccents = useEffectAccents(colorIndex);
   const [isAdding, setAdding] = useState(false);
   const [removal, setRemoval] = useState<EffectRemoval | null>(null);
@@ -159,6 +160,7 @@ export function EffectRack({ effects, applyEffects, audioTrack = false, ...instr
       {removal && (
         <RemoveEffectConfirm
           effectTitle={removal.title}
+          isAutomated={lanes.some((lane) => movesPart(lane, removal.kind, insertOrder))}
           onConfirm={() => remove(removal)}
           onCancel={() => setRemoval(null)}
         />

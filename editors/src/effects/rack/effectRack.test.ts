@@ -307,6 +307,7 @@ test("a choice is recorded too, and is then none of the effect itself", async ()
     );
   await goTo(8);
   await page.getByRole("button", { name: "Remove Delay from rack" }).click();
+  await page.getByText("current settings and automation will be lost").waitFor();
   await page.getByRole("button", { name: "Remove effect" }).click();
   await expect.poll(() => order(page)).toEqual([]);
   await page.evaluate(() => probe.undo());
@@ -424,6 +425,7 @@ test("effects are added, moved and removed, and the focus goes to what comes nex
 
   // What was removed begins anew.
   await page.getByRole("button", { name: "Remove EQ from rack" }).click();
+  await page.getByText("current settings will be lost").waitFor();
   await page.getByRole("button", { name: "Remove effect" }).click();
   await expect.poll(cards).toEqual(["Chorus", "Limiter"]);
   await add.click();
