@@ -156,6 +156,16 @@ describe("notes that another device has written in what was deleted here", () =>
     catchUp(store, write(), meter, { type: "clip.move", clipId: clip.id, startBeat: 20 });
     expect(notes(store)).toEqual({ Other: [] });
   });
+
+  it("aren't those that were hidden behind its end already when somebody trims it", () => {
+    const hidden = { ...clip, ravoscript: `${C}\nN: D4 @2:2 → 1` };
+    const store = openSeededStore("cloud_backed", testSnapshot({ clips: [hidden] }));
+    edit(store, "delete", deleteClip);
+    expect(catchUp(store, { type: "clip.update", clipId: clip.id, patch: { lengthBeats: 3 } })).not.toHaveProperty(
+      "keptClips",
+    );
+    expect(notes(store)).toEqual({});
+  });
 });
 
 describe("a copy stays when another device deletes", () => {

@@ -157,10 +157,11 @@ function newNotesSince(
     if (seen === undefined || (seen === ravoscript && !isLonger)) return false;
     // What was cut off it is back since others have undone that.
     const text = reencodeNotes(seen, seenMeter, meter);
-    const known = new Set(isLonger ? shownLines({ ...earlier, ravoscript: text }, meter) : linesOf(text));
-    const unseen = linesOf(ravoscript).filter((line) => !known.has(line));
-    if (unseen.length === 0) return false;
+    const had = new Set(linesOf(text));
+    const heard = isLonger ? new Set(shownLines({ ...earlier, ravoscript: text }, meter)) : had;
     const shown = new Set(shownLines(clip, meter));
+    const unseen = linesOf(ravoscript).filter((line) => !(shown.has(line) ? heard : had).has(line));
+    if (unseen.length === 0) return false;
     const rest = live.clips.filter((each) => each.id !== id && !deleted.has(each.id));
     /** A clip that the entry makes longer again shows them itself, up to where others have moved its end. */
     const isShownIn = (line: string) => (each: ClipRecord) => {
