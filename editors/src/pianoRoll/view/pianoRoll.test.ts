@@ -68,7 +68,7 @@ test("a whole track can be looked at, and says why it can't be edited", async ()
   // The message goes by itself.
   await stopClock(page);
   await roll.click({ position: { x: 300, y: 80 } });
-  await expect.poll(() => page.getByRole("status").textContent()).toBe("Switch to Clip view to edit notes");
+  await expect.poll(() => page.getByRole("status").textContent()).toContain("turn off “Whole track”");
   await page.clock.resume();
   expect(await button("Quantize all").getAttribute("title")).toBe("Notes are read-only in Track mode");
   await choose("View", "Whole track");

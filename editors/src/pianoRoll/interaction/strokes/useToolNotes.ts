@@ -6,7 +6,8 @@ import { useState } from "react";
 import type { CreatedNote, ProjectedRavoscript } from "../../model/edit/projectedRavoscript.ts";
 import type { ClientPoint } from "../interactionOptions.ts";
 
-export const CLIP_VIEW_MESSAGE = "Switch to Clip view to edit notes";
+/** Names the switch: the tab that is called “Clip” is chosen already. */
+export const CLIP_VIEW_MESSAGE = "To edit notes, turn off “Whole track” under “View”.";
 export const NO_TRACK_MESSAGE = "Select a track to add notes";
 
 interface ToolEdit {

@@ -15,7 +15,7 @@ export const EMPTY_STATE_TEXTS = {
   },
   "empty-track": {
     title: "No notes on this track",
-    body: "Switch to Clip view to draw notes, or ask the agent to write a part.",
+    body: "To draw notes, turn off “Whole track” under “View”, or ask the agent to write a part.",
   },
   "empty-clip": {
     title: "Empty clip",
