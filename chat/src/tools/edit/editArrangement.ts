@@ -8,6 +8,7 @@ import type { MeasurePeak } from "./arrangement/audioEdits.ts";
 import { arrangementEditToOperations } from "./arrangement/clipEdits.ts";
 import { withMovesTogether } from "./arrangement/moveTogether.ts";
 import { placeClips } from "./arrangement/placeClips.ts";
+import { tellLaidOver } from "./arrangement/recordingsLaidOver.ts";
 import { buildEditBatch } from "./editBatch.ts";
 import { type EditOptions, runProjectEdit } from "./runProjectEdit.ts";
 
@@ -37,7 +38,8 @@ export async function runEditArrangement(input: unknown, port: ProjectToolPort, 
         );
       try {
         return await build("move");
-      } catch (refusal) {
+      } catch (error) {
+        const refusal = tellLaidOver(error, before);
         if (!edits.some(({ op }) => op === "retarget")) throw refusal;
         // One by one, clips can't trade places between tracks. But a later edit may name a clip by its new track.
         return build("move", "retarget").catch(() => {

@@ -794,6 +794,31 @@ it("puts parts of a recording side by side, though a rounding lays them over one
   ]);
 });
 
+it("tells the way out where a faster tempo has laid recordings over one another", async () => {
+  const audioState = testAudioState({ sourceStartSeconds: 0, sourceDurationSeconds: 2 });
+  const loops = [0, 4, 8].map((startBeat, index): ProjectOperation => {
+    const clip = { id: uuid("c", 11 + index), trackId: AUDIO, name: `Loop ${index + 1}`, startBeat };
+    return { type: "clip.create", clip: { ...clip, asset: testAsset, audioState } };
+  });
+  await userEdits(
+    ...[3, 4].map((number): ProjectOperation => ({ type: "clip.delete", clipId: clipOf(number).id })),
+    { type: "project.update", updates: { tempo: 120 } },
+    ...loops,
+    { type: "project.update", updates: { tempo: 126 } },
+  );
+  const trim = (sourceDurationSeconds: number, ...names: string[]) => {
+    const clips = [...port.getSnapshot().entities.clips.values()].filter(({ name }) => names.includes(name));
+    const edit = { op: "audio_trim_right", trackName: "Track 2", sourceDurationSeconds };
+    const operations = clips.map(({ name, version }) => ({ ...edit, clipName: name, expectedVersion: version }));
+    return call("edit_arrangement", { operations });
+  };
+  const wayOut = /In the way is "Loop 1".+First trim each of them .+ from the first to the last/;
+  expect(await trim(1, "Loop 2")).toMatchObject(refusal(wayOut));
+  // A bar is 1.90476 seconds now.
+  expect(await trim(1.905, "Loop 1", "Loop 2", "Loop 3")).toMatchObject({ status: "success" });
+  expect(await trim(1, "Loop 2")).toMatchObject({ status: "success" });
+});
+
 it("lets clips of two tracks trade places, also when they have the same name", async () => {
   const clipAt = (id: string) => port.getSnapshot().entities.clips.get(id)!;
   const { id: first, name: clipName, startBeat } = clipOf(1);
