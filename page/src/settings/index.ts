@@ -29,4 +29,4 @@ export { RestartToUpdateButton } from "./updates/RestartToUpdateButton.tsx";
 export { prepareForRestart } from "./updates/restartForUpdate.ts";
 export { type UpdateControls, useUpdateControls } from "./updates/useUpdateControls.ts";
 export { USER_SETTINGS_DEFAULTS, type UserSettings, type UserSettingsPatch } from "./userSettings.ts";
-export { HISTORICAL_MESSAGE_EDIT_KEY } from "./userSettingsKeeper.ts";
+export { HISTORICAL_MESSAGE_EDIT_KEY, SKIPPED_QUESTION_KEYS } from "./userSettingsKeeper.ts";

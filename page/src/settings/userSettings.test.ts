@@ -223,9 +223,14 @@ test("nothing of one user reaches the next", async () => {
 });
 
 test("forgotten answers are asked for again", () => {
-  localStorage.setItem("ravo.historical-message-edit.action", "keep");
+  const answers = {
+    "ravo.historical-message-edit.action": "keep",
+    "ravo:skip-instrument-download-confirm": "true",
+    "ravo:skip-instrument-source-reset-confirm": "true",
+  };
+  for (const [key, answer] of Object.entries(answers)) localStorage.setItem(key, answer);
   keeper.resetWarnings();
-  expect(localStorage.getItem("ravo.historical-message-edit.action")).toBeNull();
+  expect(Object.keys(answers).map((key) => localStorage.getItem(key))).toEqual([null, null, null]);
   expect(machine.set).toHaveBeenCalledWith({
     suppress_force_revert_warning: false,
     midi_import_destination: "ask",

@@ -15,6 +15,12 @@ import { createUserSettingsStore, layOverSettings, type UserSettingsStore } from
 /** What the user does when they edit a message that the agent has answered already: "keep" or "revert". */
 export const HISTORICAL_MESSAGE_EDIT_KEY = "ravo.historical-message-edit.action";
 
+/** "true" once the user has ticked "Don't show again" in that question. */
+export const SKIPPED_QUESTION_KEYS = {
+  instrumentDownload: "ravo:skip-instrument-download-confirm",
+  presetReset: "ravo:skip-instrument-source-reset-confirm",
+} as const;
+
 /** The user's settings for the whole page: each value is read from, and written to, the place that keeps it. */
 export interface UserSettingsKeeper {
   readonly state: UserSettingsStore;
@@ -55,10 +61,12 @@ export function createUserSettingsKeeper(notify: PlatformAdapter["notify"]): Use
     followAccount: accountSettings.follow,
     updateUserSettings,
     resetWarnings() {
-      try {
-        globalThis.localStorage?.removeItem(HISTORICAL_MESSAGE_EDIT_KEY);
-      } catch (error) {
-        pageLogger.debug(`"${HISTORICAL_MESSAGE_EDIT_KEY}" was not removed`, error);
+      for (const key of [HISTORICAL_MESSAGE_EDIT_KEY, ...Object.values(SKIPPED_QUESTION_KEYS)]) {
+        try {
+          globalThis.localStorage?.removeItem(key);
+        } catch (error) {
+          pageLogger.debug(`"${key}" was not removed`, error);
+        }
       }
       updateUserSettings({
         suppress_force_revert_warning: false,

@@ -1,8 +1,7 @@
+import { SKIPPED_QUESTION_KEYS } from "@corvane/page/settings";
 import { useState } from "react";
 import { type InstrumentSound, isInstrumentSourceModified } from "../../music/index.ts";
 import { isQuestionSkipped, skipQuestion } from "../storedAnswers.ts";
-
-const SKIP_CONFIRM_KEY = "ravo:skip-instrument-source-reset-confirm";
 
 /** Puts an instrument back to its first sound, and asks before that loses something. */
 export function useResetPresetFlow({ onReset, ...sound }: InstrumentSound & { readonly onReset: () => void }) {
@@ -10,11 +9,12 @@ export function useResetPresetFlow({ onReset, ...sound }: InstrumentSound & { re
   return {
     isConfirmOpen,
     requestReset() {
-      if (isInstrumentSourceModified(sound) && !isQuestionSkipped(SKIP_CONFIRM_KEY)) setConfirmOpen(true);
+      if (isInstrumentSourceModified(sound) && !isQuestionSkipped(SKIPPED_QUESTION_KEYS.presetReset))
+        setConfirmOpen(true);
       else onReset();
     },
     confirmReset(isNeverAskedAgain: boolean) {
-      if (isNeverAskedAgain) skipQuestion(SKIP_CONFIRM_KEY);
+      if (isNeverAskedAgain) skipQuestion(SKIPPED_QUESTION_KEYS.presetReset);
       setConfirmOpen(false);
       onReset();
     },

@@ -3,6 +3,7 @@ import { holdWindow } from "@corvane/page/desktop";
 import { messageOf, pageLogger } from "@corvane/page/log";
 import { type HistoryGesture, inHistoryPlace } from "@corvane/page/project/core";
 import { sessionStore } from "@corvane/page/session";
+import { SKIPPED_QUESTION_KEYS } from "@corvane/page/settings";
 import { usePlatformAdapter } from "@corvane/page/ui";
 import { instrumentInstallService, instrumentLibrary } from "@corvane/playback/library";
 import { type DeviceKind, isSyntheticPresetId, isUserPresetId } from "@corvane/sound-catalog";
@@ -15,8 +16,6 @@ import { downloadOrTell } from "../downloadOrTell.ts";
 import { removeOrTell } from "../removeOrTell.ts";
 import { applyUserPresetToTrack } from "../userPresets/applyUserPresetToTrack.ts";
 import { countOwnedBySound, goneWithSoundText } from "./goneWithSound.ts";
-
-const SKIP_CONFIRM_KEY = "ravo:skip-instrument-download-confirm";
 
 /** Ends when the track has the sound. */
 export type ChangeInstrument = (choice: ChosenSound, gesture?: HistoryGesture) => Promise<unknown>;
@@ -78,7 +77,11 @@ export function useInstrumentSelectActions(input: InstrumentSelectInput) {
       return changed;
     };
     // What waits for its turn comes now, beside the others.
-    if (instrumentInstallService.isOnItsWay(instrumentId) || isQuestionSkipped(SKIP_CONFIRM_KEY)) return apply();
+    if (
+      instrumentInstallService.isOnItsWay(instrumentId) ||
+      isQuestionSkipped(SKIPPED_QUESTION_KEYS.instrumentDownload)
+    )
+      return apply();
     setPendingConfirm({ presetId, instrumentId, displayName: label, apply });
     return { status: "asked" };
   }
@@ -165,7 +168,7 @@ export function useInstrumentSelectActions(input: InstrumentSelectInput) {
     async confirmDownload(isNeverAskedAgain: boolean): Promise<ChoiceOutcome> {
       if (!pendingConfirm) return { status: "overtaken" };
       setPendingConfirm(null);
-      if (isNeverAskedAgain) skipQuestion(SKIP_CONFIRM_KEY);
+      if (isNeverAskedAgain) skipQuestion(SKIPPED_QUESTION_KEYS.instrumentDownload);
       return pendingConfirm.apply();
     },
     cancelDownloadConfirm: () => setPendingConfirm(null),
