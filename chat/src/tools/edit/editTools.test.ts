@@ -425,6 +425,25 @@ it("says at which level a track plays once its lane is gone", async () => {
   });
 });
 
+it("says when a new point makes a lane move that stayed level before it", async () => {
+  const target = { kind: "track", trackId: "Track 3", param: "volume" };
+  const points = [
+    { timeBeats: 0, value: -70, curveToNext: "step" },
+    { timeBeats: 4, value: 0 },
+  ];
+  const edit = (...operations: object[]) => call("edit_automation", { operations });
+  await edit({ op: "create_lane", lane: { id: "drops", trackId: "Track 3", target, points } });
+  const add = (timeBeats: number, value: number) => {
+    return { op: "add_point", laneId: "drops", point: { timeBeats, value, curveToNext: "step" } };
+  };
+  const moves = /^Lane "drops" stayed at 0 from beat 4 on, and now moves evenly from there to -70 at beat 31\./;
+  expect(await edit(add(31, -70), add(32, 0))).toMatchObject({ data: { warnings: [expect.stringMatching(moves)] } });
+  await call("inspect_automation", { includePoints: true });
+  const held = await edit({ op: "move_point", laneId: "drops", timeBeats: 4, patch: { curveToNext: "step" } });
+  expect(held).toMatchObject({ status: "success" });
+  expect((await edit(add(47, -70), add(48, 0))).data).not.toHaveProperty("warnings");
+});
+
 it("says which points a lane has lost, and that another meter moves no note", async () => {
   const points = [0, 8, 12, 32].map((timeBeats) => ({ timeBeats, value: -timeBeats / 4 }));
   const lane = {

@@ -28,6 +28,7 @@ export function unaskedChanges({ ops, affected }: ProjectMutationReceipt, after:
     ...[...new Set(affected.clipIds)].flatMap((id) => notesAtEdges(id, ops, after, before)),
     ...ops.flatMap((operation) => [
       ...lostPoints(operation, after, before),
+      ...levelThatMoves(operation, after, before),
       ...(operation.type === "device.assign" ? changedSound(operation.trackId, after, before) : []),
     ]),
   ];
@@ -103,6 +104,24 @@ function lostPoints(operation: ProjectOperation, after: State, before: State): s
   const told = JSON.stringify(lost.slice(0, MAX_TOLD_POINTS));
   return [
     `Lane "${operation.laneId}" has lost ${lost.length} points before or behind the new ones. Add them again if they were to stay: ${told}`,
+  ];
+}
+
+/**
+ * A lane stays level behind its last point, and between two of one value, until a new point is there to go to. Who adds one
+ * that holds its value mostly means a jump, and not a slope from far before it.
+ */
+function levelThatMoves(operation: ProjectOperation, after: State, before: State): string[] {
+  if (operation.type !== "automation.point.add" || operation.point.curveToNext !== "step") return [];
+  const { laneId, point } = operation;
+  const pointsOf = ({ automationLanes }: State) => automationLanes?.find(({ id }) => id === laneId)?.points ?? [];
+  const from = pointsOf(after).findLast(({ timeBeats }) => timeBeats < point.timeBeats);
+  if (!from || from.curveToNext === "step" || from.value === point.value) return [];
+  const former = pointsOf(before);
+  const index = former.findIndex(({ timeBeats, value }) => timeBeats === from.timeBeats && value === from.value);
+  if (index < 0 || (former[index + 1] ?? from).value !== from.value) return [];
+  return [
+    `Lane "${laneId}" stayed at ${toShortNumber(from.value)} from beat ${from.timeBeats} on, and now moves evenly from there to ${toShortNumber(point.value)} at beat ${point.timeBeats}. If it is to stay until then, move_point with timeBeats ${from.timeBeats} and patch {curveToNext: "step"} holds it.`,
   ];
 }
 
