@@ -444,6 +444,22 @@ it("says when a new point makes a lane move that stayed level before it", async 
   expect((await edit(add(47, -70), add(48, 0))).data).not.toHaveProperty("warnings");
 });
 
+it("says which lanes stay behind when clips move away from their points", async () => {
+  const { version: expectedVersion, startBeat, name: clipName } = clipOf(2);
+  const target = { kind: "track", trackId: "Track 1", param: "pan" };
+  const points = [0, startBeat + 1].map((timeBeats) => ({ timeBeats, value: timeBeats ? 0.5 : 0 }));
+  await call("edit_automation", {
+    operations: [{ op: "create_lane", lane: { id: "turn", trackId: "Track 1", target, points } }],
+  });
+  const moveTo = (beat: number, version: number) => {
+    const names = { trackName: "Track 1", clipName, expectedVersion: version };
+    return call("edit_arrangement", { operations: [{ op: "move", ...names, startBeat: beat }] });
+  };
+  const told = expect.stringMatching(/^Automation stays in its place .*: "turn"\. Unless/);
+  expect(await moveTo(startBeat + 40, expectedVersion)).toMatchObject({ data: { warnings: [told] } });
+  expect((await moveTo(startBeat + 60, expectedVersion + 1)).data).not.toHaveProperty("warnings");
+});
+
 it("says which points a lane has lost, and that another meter moves no note", async () => {
   const points = [0, 8, 12, 32].map((timeBeats) => ({ timeBeats, value: -timeBeats / 4 }));
   const lane = {

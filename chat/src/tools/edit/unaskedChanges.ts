@@ -23,6 +23,7 @@ export function unaskedChanges({ ops, affected }: ProjectMutationReceipt, after:
   return [
     ...retimedMusic(after, before),
     ...loopLeftBehind(after, before),
+    ...pointsLeftBehind(after, before),
     ...lanesThatMoveOnlyIn(after, before).flatMap((lane) => leftSetting(lane, after)),
     ...lanesThatMoveOnlyIn(before, after).flatMap((lane) => valueWithoutLane(lane, after)),
     ...[...new Set(affected.clipIds)].flatMap((id) => notesAtEdges(id, ops, after, before)),
@@ -73,6 +74,35 @@ function loopLeftBehind({ project, clips }: State, before: State): string[] {
   if (!left) return [];
   return [
     `The loop is on, and still plays beats ${loopStart} to ${loopEnd}, which "${left.name}" has left. If the loop is to go along, set loopStart and loopEnd.`,
+  ];
+}
+
+/** Automation belongs to the track: a drop or a fade that was made for a part of the song stays behind when that moves. */
+function pointsLeftBehind(after: State, before: State): string[] {
+  const moved = before.clips.filter((clip) => {
+    const later = findClip(after, clip.id);
+    return later && Math.abs(later.startBeat - clip.startBeat) >= 1;
+  });
+  if (moved.length === 0) return [];
+  // What was for a deleted clip holds for the one that takes its place.
+  const left = [...moved, ...before.clips.filter(({ id }) => !findClip(after, id))];
+  const lanes = movingLanes(after).filter(({ trackId, points }) =>
+    // The first point mostly says only what holds until the next one.
+    points
+      .slice(1)
+      .some(({ timeBeats }) =>
+        left.some(
+          (clip) =>
+            (trackId === null || trackId === clip.trackId) &&
+            timeBeats >= clip.startBeat &&
+            timeBeats < clip.startBeat + clip.lengthBeats,
+        ),
+      ),
+  );
+  if (lanes.length === 0) return [];
+  const names = lanes.map(({ id }) => `"${id}"`).join(", ");
+  return [
+    `Automation stays in its place when clips move: these lanes have points where clips have left: ${names}. Unless you have done so, move what belongs to the clips, and delete what was for deleted ones.`,
   ];
 }
 
