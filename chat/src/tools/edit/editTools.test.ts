@@ -444,7 +444,7 @@ it("says when a new point makes a lane move that stayed level before it", async 
   expect((await edit(add(47, -70), add(48, 0))).data).not.toHaveProperty("warnings");
 });
 
-it("says which lanes stay behind when clips move away from their points", async () => {
+it("says which lanes stay behind when clips are copied or move away from their points", async () => {
   const { version: expectedVersion, startBeat, name: clipName } = clipOf(2);
   const target = { kind: "track", trackId: "Track 1", param: "pan" };
   const points = [0, startBeat + 1].map((timeBeats) => ({ timeBeats, value: timeBeats ? 0.5 : 0 }));
@@ -456,6 +456,8 @@ it("says which lanes stay behind when clips move away from their points", async 
     return call("edit_arrangement", { operations: [{ op: "move", ...names, startBeat: beat }] });
   };
   const told = expect.stringMatching(/^Automation stays in its place .*: "turn"\. Unless/);
+  const copy = { op: "duplicate", trackName: "Track 1", clipName, expectedVersion, startBeat: startBeat + 80 };
+  expect(await call("edit_arrangement", { operations: [copy] })).toMatchObject({ data: { warnings: [told] } });
   expect(await moveTo(startBeat + 40, expectedVersion)).toMatchObject({ data: { warnings: [told] } });
   expect((await moveTo(startBeat + 60, expectedVersion + 1)).data).not.toHaveProperty("warnings");
 });

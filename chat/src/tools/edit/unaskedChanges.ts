@@ -23,7 +23,7 @@ export function unaskedChanges({ ops, affected }: ProjectMutationReceipt, after:
   return [
     ...retimedMusic(after, before),
     ...loopLeftBehind(after, before),
-    ...pointsLeftBehind(after, before),
+    ...pointsLeftBehind(ops, after, before),
     ...lanesThatMoveOnlyIn(after, before).flatMap((lane) => leftSetting(lane, after)),
     ...lanesThatMoveOnlyIn(before, after).flatMap((lane) => valueWithoutLane(lane, after)),
     ...[...new Set(affected.clipIds)].flatMap((id) => notesAtEdges(id, ops, after, before)),
@@ -77,15 +77,19 @@ function loopLeftBehind({ project, clips }: State, before: State): string[] {
   ];
 }
 
-/** Automation belongs to the track: a drop or a fade that was made for a part of the song stays behind when that moves. */
-function pointsLeftBehind(after: State, before: State): string[] {
+/**
+ * Automation belongs to the track: a drop or a fade that was made for a part of the song stays behind when that moves, and
+ * a copy goes without.
+ */
+function pointsLeftBehind(ops: readonly ProjectOperation[], after: State, before: State): string[] {
+  const copied = new Set(ops.map((operation) => operation.type === "clip.duplicate" && operation.sourceClipId));
   const moved = before.clips.filter((clip) => {
     const later = findClip(after, clip.id);
     return later && Math.abs(later.startBeat - clip.startBeat) >= 1;
   });
-  if (moved.length === 0) return [];
   // What was for a deleted clip holds for the one that takes its place.
-  const left = [...moved, ...before.clips.filter(({ id }) => !findClip(after, id))];
+  const isLeft = ({ id }: ClipRecord) => copied.has(id) || (moved.length > 0 && !findClip(after, id));
+  const left = [...moved, ...before.clips.filter(isLeft)];
   const lanes = movingLanes(after).filter(({ trackId, points }) =>
     // The first point mostly says only what holds until the next one.
     points
@@ -102,7 +106,7 @@ function pointsLeftBehind(after: State, before: State): string[] {
   if (lanes.length === 0) return [];
   const names = lanes.map(({ id }) => `"${id}"`).join(", ");
   return [
-    `Automation stays in its place when clips move: these lanes have points where clips have left: ${names}. Unless you have done so, move what belongs to the clips, and delete what was for deleted ones.`,
+    `Automation stays in its place when clips are moved, copied or deleted, and these lanes have points there: ${names}. Unless you have done so, move or copy what belongs to the clips, and delete what was for deleted ones.`,
   ];
 }
 
