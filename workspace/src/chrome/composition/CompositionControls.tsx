@@ -1,8 +1,8 @@
-import { TIME_SIGNATURE_OPTIONS } from "@corvane/editors/music";
 import { compositionStore } from "@corvane/page/appState";
 import { changeProjectMeter, tellUnsavedSetting } from "@corvane/page/project/core";
 import { sessionStore } from "@corvane/page/session";
-import { KeyPicker, Options } from "./KeyPicker.tsx";
+import { KeyPicker } from "./KeyPicker.tsx";
+import { MeterField } from "./MeterField.tsx";
 import { TempoField } from "./TempoField.tsx";
 
 /** The project's tempo, meter and key. */
@@ -14,18 +14,12 @@ export function CompositionControls() {
     <>
       {/* A drag belongs to the project in which it began. */}
       <TempoField key={projectId} projectId={projectId} tempo={tempo} />
-      <label className="comp comp-meter" title="Time signature">
-        <span className="comp-word">Time</span>
-        <select
-          aria-label="Time signature"
-          className="num"
-          value={timeSignature}
-          disabled={!projectId}
-          onChange={(event) => void changeMeter(event.target.value, projectId)}
-        >
-          <Options values={TIME_SIGNATURE_OPTIONS} current={timeSignature} />
-        </select>
-      </label>
+      <MeterField
+        key={`meter ${projectId}`}
+        timeSignature={timeSignature}
+        isDisabled={!projectId}
+        change={(next) => changeMeter(next, projectId)}
+      />
       <KeyPicker key={`key ${projectId}`} projectId={projectId} musicalKey={selectedKey} scale={selectedScale} />
     </>
   );

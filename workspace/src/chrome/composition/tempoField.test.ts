@@ -73,3 +73,17 @@ it("shows the tempo that it is dragged to, not what was typed before", async () 
   await expect.poll(() => field.inputValue()).toBe("100");
   await page.mouse.up();
 });
+
+it("goes on from the meter that was chosen last while the song still takes it over, and back from a refused one", async () => {
+  const page = await pages.open("studio");
+  const field = page.getByRole("combobox", { name: "Time signature" });
+  const follow = () => page.evaluate(() => window.dispatchEvent(new Event("meter")));
+  for (const key of ["ArrowDown", "ArrowDown"]) await field.press(key);
+  expect(await field.inputValue()).toBe("6/8");
+  await follow();
+  await expect.poll(() => field.inputValue()).toBe("6/8");
+  await field.selectOption("12/8");
+  expect(await field.inputValue()).toBe("12/8");
+  await follow();
+  await expect.poll(() => field.inputValue()).toBe("6/8");
+});

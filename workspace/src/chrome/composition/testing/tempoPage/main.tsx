@@ -1,11 +1,14 @@
-// The tempo as it stands in the window's bar. What an undo does to it meanwhile is an event here.
+// Tempo and meter as they stand in the window's bar. What an undo does to the tempo meanwhile is an event here, and so is
+// the end of a change of meter, for which a large song takes seconds.
 import "../../../chrome.css";
 import { mountTestPage } from "@corvane/page/testing/mount";
 import { useEffect, useState } from "react";
+import { MeterField } from "../../MeterField.tsx";
 import { TempoField } from "../../TempoField.tsx";
 
 function Song() {
   const [tempo, setTempo] = useState(120);
+  const [meter, setMeter] = useState("4/4");
   useEffect(() => {
     const follow = (event: Event) => setTempo((event as CustomEvent<number>).detail);
     window.addEventListener("tempo", follow);
@@ -15,6 +18,14 @@ function Song() {
     <>
       <TempoField projectId="song" tempo={tempo} />
       <output>{tempo}</output>
+      <MeterField
+        timeSignature={meter}
+        isDisabled={false}
+        change={async (next) => {
+          await new Promise((resolve) => window.addEventListener("meter", resolve, { once: true }));
+          if (next !== "12/8") setMeter(next);
+        }}
+      />
     </>
   );
 }
