@@ -42,6 +42,23 @@ describe("a note", () => {
       ],
     ],
     [
+      "isn't ended by a note-off that stands right before it and has nothing to end",
+      [off(0), on(0), off(20), off(20), on(20), off(40)],
+      [
+        [0, 20],
+        [20, 20],
+      ],
+    ],
+    [
+      "ends with the key also when its first strike has a note-off right before it",
+      [off(0), on(0), on(10), off(20), on(50), off(60)],
+      [
+        [0, 20],
+        [10, 10],
+        [50, 10],
+      ],
+    ],
+    [
       "that is struck again before it is let go ends with the key",
       [on(0), on(10), off(20), on(50), off(60), on(70)],
       [

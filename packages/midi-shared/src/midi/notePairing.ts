@@ -2,6 +2,9 @@ import { LeftmostAtLeast } from "./leftmostAtLeast.ts";
 import { channelOfKey } from "./midiEvents.ts";
 import { type PartEvents, PERCUSSION_CHANNEL } from "./midiPartTrack.ts";
 
+/** Before every note. */
+const ENDS_NOTHING = -1;
+
 export interface PairedNote {
   readonly note: number;
   /** In ticks, as the length. */
@@ -23,11 +26,19 @@ export function pairedNotes(part: PartEvents, shortestTicks: number, tailTicks: 
     lastTicks = Math.max(lastTicks, ticks);
     let events = keys.get(key);
     if (!events) {
-      events = { strikeTicks: [], passedStrikes: 0, offTicks: [], passedOffs: 0 };
+      events = {
+        strikeTicks: [],
+        passedStrikes: 0,
+        offTicks: [],
+        passedOffs: 0,
+        heldCount: 0,
+        idleOffs: 0,
+        uselessOffs: 0,
+      };
       keys.set(key, events);
     }
-    if (velocity > 0) events.strikeTicks.push(ticks);
-    else events.offTicks.push(ticks);
+    if (velocity > 0) strike(events, ticks);
+    else release(events, ticks);
   });
 
   const overTicks = Math.min(part.endTicks, lastTicks + tailTicks);
@@ -53,13 +64,41 @@ interface KeyEvents {
   passedStrikes: number;
   readonly offTicks: number[];
   passedOffs: number;
+  /** Notes that are struck and not yet let go, while the events are collected. */
+  heldCount: number;
+  /** Note-offs since then that had nothing to end. */
+  idleOffs: number;
+  /** Those that count as `ENDS_NOTHING`. */
+  uselessOffs: number;
   /** Those that no note has taken. */
   offsLeft?: LeftmostAtLeast;
 }
 
+/**
+ * Some programs let go of a key right before they strike it, whether it was held or not. Such a note-off stands in the
+ * note's own tick, and would end it as it begins.
+ */
+function strike(events: KeyEvents, ticks: number) {
+  const { offTicks } = events;
+  for (let place = offTicks.length - events.idleOffs; place < offTicks.length; place += 1) {
+    if (offTicks[place] !== ticks) continue;
+    offTicks[place] = ENDS_NOTHING;
+    events.uselessOffs += 1;
+  }
+  events.idleOffs = 0;
+  events.heldCount += 1;
+  events.strikeTicks.push(ticks);
+}
+
+function release(events: KeyEvents, ticks: number) {
+  if (events.heldCount > 0) events.heldCount -= 1;
+  else events.idleOffs += 1;
+  events.offTicks.push(ticks);
+}
+
 function endTick(events: KeyEvents, start: number): number | undefined {
-  const { strikeTicks, offTicks, passedOffs } = events;
-  if (strikeTicks.length > offTicks.length) return offTicks[passedOffs];
+  const { strikeTicks, offTicks, passedOffs, uselessOffs } = events;
+  if (strikeTicks.length > offTicks.length - uselessOffs) return offTicks[passedOffs];
   events.offsLeft ??= new LeftmostAtLeast(offTicks);
   return offTicks[events.offsLeft.take(start)];
 }
