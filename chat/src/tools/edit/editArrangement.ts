@@ -39,7 +39,7 @@ export async function runEditArrangement(input: unknown, port: ProjectToolPort, 
       try {
         return await build("move");
       } catch (error) {
-        const refusal = tellLaidOver(error, before);
+        const refusal = tellLaidOver(error, edits, before);
         if (!edits.some(({ op }) => op === "retarget")) throw refusal;
         // One by one, clips can't trade places between tracks. But a later edit may name a clip by its new track.
         return build("move", "retarget").catch(() => {

@@ -851,6 +851,11 @@ it("tells the way out where a faster tempo has laid recordings over one another"
   };
   const wayOut = /In the way is "Loop 1".+First trim each of them .+ from the first to the last/;
   expect(await trim(1, "Loop 2")).toMatchObject(refusal(wayOut));
+  // Onto another clip, it finds no room for the usual reason.
+  const { version: expectedVersion } = clipOf(13);
+  const onto = { op: "move", trackName: "Track 2", clipName: "Loop 3", expectedVersion, startBeat: 1 };
+  const refused = await call("edit_arrangement", { operations: [onto] });
+  expect(refused).toMatchObject(refusal(/In the way is "Loop 1" on track "Track 2", from beat \S+ to \S+\.$/));
   // A bar is 1.90476 seconds now.
   expect(await trim(1.905, "Loop 1", "Loop 2", "Loop 3")).toMatchObject({ status: "success" });
   expect(await trim(1, "Loop 2")).toMatchObject({ status: "success" });
