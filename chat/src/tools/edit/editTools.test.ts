@@ -462,6 +462,31 @@ it("says which lanes stay behind when clips are copied or move away from their p
   expect((await moveTo(startBeat + 60, expectedVersion + 1)).data).not.toHaveProperty("warnings");
 });
 
+it("speaks of automation that stays behind also when one call cuts a part out, and not when a clip is trimmed", async () => {
+  const lanes = ["Track 1", "Track 2"].map((trackId) => {
+    const points = [0, 1].map((timeBeats) => ({ timeBeats, value: timeBeats / 4 }));
+    return { id: `pan-${trackId.at(-1)}`, trackId, target: { kind: "track", trackId, param: "pan" }, points };
+  });
+  await call("edit_automation", { operations: lanes.map((lane) => ({ op: "create_lane", lane })) });
+  const warned = async (...operations: object[]) => {
+    const { data } = await call("edit_arrangement", { operations });
+    return (data as { readonly warnings?: readonly string[] }).warnings?.filter((text) =>
+      text.startsWith("Automation"),
+    );
+  };
+  const recording = { trackName: "Track 2", clipName: "Clip 3", expectedVersion: clipOf(3).version };
+  expect(await warned({ op: "audio_trim_left", ...recording, sourceDurationSeconds: 1 })).toEqual([]);
+  const [trackName, expectedVersion] = ["Track 1", clipOf(1).version];
+  expect(
+    await warned(
+      { op: "split", trackName, clipName: "Clip 1", expectedVersion, splitBeat: 1, name: "Hook" },
+      { op: "split", trackName, clipName: "Hook", expectedVersion, splitBeat: 2.5, name: "Verse" },
+      { op: "delete", trackName, clipName: "Hook", expectedVersion },
+      { op: "move", trackName, clipName: "Verse", expectedVersion, startBeat: 1 },
+    ),
+  ).toEqual([expect.stringContaining('"pan-1".')]);
+});
+
 it("says which points a lane has lost, and that another meter moves no note", async () => {
   const points = [0, 8, 12, 32].map((timeBeats) => ({ timeBeats, value: -timeBeats / 4 }));
   const lane = {

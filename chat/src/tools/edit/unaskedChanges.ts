@@ -78,18 +78,20 @@ function loopLeftBehind({ project, clips }: State, before: State): string[] {
 }
 
 /**
- * Automation belongs to the track: a drop or a fade that was made for a part of the song stays behind when that moves, and
- * a copy goes without.
+ * Automation belongs to the track: a drop or a fade that was made for a part of the song stays behind when that moves, a
+ * copy goes without, and what takes the place gets it.
  */
 function pointsLeftBehind(ops: readonly ProjectOperation[], after: State, before: State): string[] {
-  const copied = new Set(ops.map((operation) => operation.type === "clip.duplicate" && operation.sourceClipId));
-  const moved = before.clips.filter((clip) => {
-    const later = findClip(after, clip.id);
-    return later && Math.abs(later.startBeat - clip.startBeat) >= 1;
+  const places = formerPlaces(ops, before);
+  const copied = ops.flatMap((op) => (op.type === "clip.duplicate" && places.get(op.sourceClipId)) || []);
+  const moved = after.clips.flatMap((clip) => {
+    const former = places.get(clip.id);
+    if (!former) return [];
+    // In a clip that is only trimmed, the music stays where it was: its edges don't move the same way.
+    const shift = clip.startBeat - former.startBeat;
+    return shift * (shift + clip.lengthBeats - former.lengthBeats) >= 1 ? [former, clip] : [];
   });
-  // What was for a deleted clip holds for the one that takes its place.
-  const isLeft = ({ id }: ClipRecord) => copied.has(id) || (moved.length > 0 && !findClip(after, id));
-  const left = [...moved, ...before.clips.filter(isLeft)];
+  const left = [...copied, ...moved];
   const lanes = movingLanes(after).filter(({ trackId, points }) =>
     // The first point mostly says only what holds until the next one.
     points
@@ -106,8 +108,24 @@ function pointsLeftBehind(ops: readonly ProjectOperation[], after: State, before
   if (lanes.length === 0) return [];
   const names = lanes.map(({ id }) => `"${id}"`).join(", ");
   return [
-    `Automation stays in its place when clips are moved, copied or deleted, and these lanes have points there: ${names}. Unless you have done so, move or copy what belongs to the clips, and delete what was for deleted ones.`,
+    `Automation stays in its place when clips are moved, copied or deleted, and these lanes have points where the clips were or are now: ${names}. Unless you have done so, move or copy what belongs to the clips, and delete what was for deleted ones.`,
   ];
+}
+
+/** Where the clips lay, also the parts into which the same edit has cut them. */
+function formerPlaces(ops: readonly ProjectOperation[], { clips }: State): ReadonlyMap<string, ClipRecord> {
+  const places = new Map(clips.map((clip) => [clip.id, clip]));
+  for (const op of ops) {
+    const whole = op.type === "clip.split" && places.get(op.clipId);
+    if (!whole) continue;
+    const { splitBeat: startBeat, clipId, createdClipId } = op;
+    const firstBeats = startBeat - whole.startBeat;
+    // Outside of it, it was moved before it was cut.
+    if (firstBeats <= 0 || firstBeats >= whole.lengthBeats) continue;
+    places.set(clipId, { ...whole, lengthBeats: firstBeats });
+    places.set(createdClipId, { ...whole, startBeat, lengthBeats: whole.lengthBeats - firstBeats });
+  }
+  return places;
 }
 
 /** A clip keeps the notes beyond its edges, also those of a part that was split off and deleted. */
