@@ -50,12 +50,12 @@ describe("a note", () => {
       ],
     ],
     [
-      "ends with the key also when its first strike has a note-off right before it",
-      [off(0), on(0), on(10), off(20), on(50), off(60)],
+      "stays without length when the note-off right before it is its own",
+      [off(0), on(0), on(10), off(20), on(5000), off(5010)],
       [
-        [0, 20],
+        [0, 5],
         [10, 10],
-        [50, 10],
+        [5000, 10],
       ],
     ],
     [

@@ -33,7 +33,7 @@ export function pairedNotes(part: PartEvents, shortestTicks: number, tailTicks: 
         passedOffs: 0,
         heldCount: 0,
         idleOffs: 0,
-        uselessOffs: 0,
+        offsBeforeStrikes: [],
       };
       keys.set(key, events);
     }
@@ -68,22 +68,16 @@ interface KeyEvents {
   heldCount: number;
   /** Note-offs since then that had nothing to end. */
   idleOffs: number;
-  /** Those that count as `ENDS_NOTHING`. */
-  uselessOffs: number;
+  /** The places of those that stand right before a note, in its own tick. */
+  readonly offsBeforeStrikes: number[];
   /** Those that no note has taken. */
   offsLeft?: LeftmostAtLeast;
 }
 
-/**
- * Some programs let go of a key right before they strike it, whether it was held or not. Such a note-off stands in the
- * note's own tick, and would end it as it begins.
- */
 function strike(events: KeyEvents, ticks: number) {
   const { offTicks } = events;
   for (let place = offTicks.length - events.idleOffs; place < offTicks.length; place += 1) {
-    if (offTicks[place] !== ticks) continue;
-    offTicks[place] = ENDS_NOTHING;
-    events.uselessOffs += 1;
+    if (offTicks[place] === ticks) events.offsBeforeStrikes.push(place);
   }
   events.idleOffs = 0;
   events.heldCount += 1;
@@ -97,10 +91,20 @@ function release(events: KeyEvents, ticks: number) {
 }
 
 function endTick(events: KeyEvents, start: number): number | undefined {
-  const { strikeTicks, offTicks, passedOffs, uselessOffs } = events;
-  if (strikeTicks.length > offTicks.length - uselessOffs) return offTicks[passedOffs];
-  events.offsLeft ??= new LeftmostAtLeast(offTicks);
+  const { strikeTicks, offTicks, passedOffs } = events;
+  if (strikeTicks.length > offTicks.length) return offTicks[passedOffs];
+  events.offsLeft ??= new LeftmostAtLeast(usefulOffs(events));
   return offTicks[events.offsLeft.take(start)];
+}
+
+/**
+ * Some programs let go of a key right before they strike it, whether it was held or not. Such a note-off would end the note
+ * as it begins. But where no note-off is left over, it belongs to a note without length: many programs write the note-offs of
+ * a tick first.
+ */
+function usefulOffs({ strikeTicks, offTicks, offsBeforeStrikes }: KeyEvents): readonly number[] {
+  for (const place of offsBeforeStrikes.slice(0, offTicks.length - strikeTicks.length)) offTicks[place] = ENDS_NOTHING;
+  return offTicks;
 }
 
 function forEachNoteEvent(
