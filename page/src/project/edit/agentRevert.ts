@@ -111,7 +111,7 @@ export function describeRevert(revert: AgentRevertCommitted): string | null {
     leavesNotes && !hasOverwritten && "Reverted, except for notes that were changed again since.",
     laterCopies.length > 0 && `Copies made since still have what was reverted: ${nameSome(laterCopies)}.`,
     cutClips.length > 0 &&
-      `Other clips are in the way, so these came back shorter: ${nameSome(cutClips)}. Draw their edges out to get the rest.`,
+      `Other clips are in the way, so these came back shorter: ${nameSome(cutClips)}. To get the rest, move the others away first, then pull the edges out.`,
   ];
   return said.filter(Boolean).join(" ") || null;
 }

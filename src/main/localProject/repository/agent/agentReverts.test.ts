@@ -167,6 +167,13 @@ describe("taking the agent's changes back", () => {
     expect(revert(["agent"])).toMatchObject({ idempotent: true, cutClips: ["Verse"] });
   });
 
+  it("doesn't say so of a clip that the agent itself had made longer before", () => {
+    const { apply, revert } = openSong();
+    apply("longer", { type: "clip.resize", clipId: CLIP_ID, lengthBeats: 32 });
+    apply("deleted", { type: "clip.delete", clipId: CLIP_ID });
+    expect(revert(["deleted", "longer"])).not.toHaveProperty("cutClips");
+  });
+
   it("says where copies lie that still have what was taken back", () => {
     const { apply, revert } = openSong();
     const copyTo = (startBeat: number, newClipId: string, name: string, sourceClipId = CLIP_ID): ProjectOperation => {

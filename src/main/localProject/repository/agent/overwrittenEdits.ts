@@ -101,7 +101,9 @@ export const findCutClips = (
     return deleted.flatMap((clip) => {
       const isIt = ({ id }: ClipRecord) => id === clip.id;
       const back = live.clips.some(isIt) ? undefined : reached.clips.find(isIt);
-      return back && lengthOf(back) < lengthOf(clip) - 0.001 ? back.name : [];
+      // What had made it longer before is taken back as well.
+      const lengths = inverses.flatMap(({ beforeSnapshots }) => beforeSnapshots.clips[clip.id] ?? []).map(lengthOf);
+      return back && lengthOf(back) < Math.min(...lengths) - 0.001 ? back.name : [];
     });
   });
 
