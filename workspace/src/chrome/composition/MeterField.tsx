@@ -11,15 +11,17 @@ interface MeterFieldProps {
 
 export function MeterField({ timeSignature, isDisabled, change }: MeterFieldProps) {
   /** Shown at once: a large song takes seconds to follow, and the next key goes on from what is shown. */
-  const [chosen, setChosen] = useState<string | null>(null);
-  const shown = chosen ?? timeSignature;
+  const [chosen, setChosen] = useState<{ readonly timeSignature: string } | null>(null);
+  const shown = chosen?.timeSignature ?? timeSignature;
 
   async function choose(next: string) {
-    setChosen(next);
+    const choice = { timeSignature: next };
+    setChosen(choice);
     try {
       await change(next);
     } finally {
-      setChosen((latest) => (latest === next ? null : latest));
+      // The same one may have been chosen again since.
+      setChosen((latest) => (latest === choice ? null : latest));
     }
   }
 

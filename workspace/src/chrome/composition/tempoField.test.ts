@@ -78,9 +78,11 @@ it("goes on from the meter that was chosen last while the song still takes it ov
   const page = await pages.open("studio");
   const field = page.getByRole("combobox", { name: "Time signature" });
   const follow = () => page.evaluate(() => window.dispatchEvent(new Event("meter")));
-  for (const key of ["ArrowDown", "ArrowDown"]) await field.press(key);
-  expect(await field.inputValue()).toBe("6/8");
-  await follow();
+  for (const key of ["ArrowDown", "ArrowDown", "ArrowUp", "ArrowDown"]) await field.press(key);
+  for (const _ of [1, 2, 3, 4]) {
+    expect(await field.inputValue()).toBe("6/8");
+    await follow();
+  }
   await expect.poll(() => field.inputValue()).toBe("6/8");
   await field.selectOption("12/8");
   expect(await field.inputValue()).toBe("12/8");

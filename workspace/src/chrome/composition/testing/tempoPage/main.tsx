@@ -6,6 +6,10 @@ import { useEffect, useState } from "react";
 import { MeterField } from "../../MeterField.tsx";
 import { TempoField } from "../../TempoField.tsx";
 
+/** One change after the other, as the store takes them. */
+const changes: (() => void)[] = [];
+window.addEventListener("meter", () => changes.shift()?.());
+
 function Song() {
   const [tempo, setTempo] = useState(120);
   const [meter, setMeter] = useState("4/4");
@@ -22,7 +26,7 @@ function Song() {
         timeSignature={meter}
         isDisabled={false}
         change={async (next) => {
-          await new Promise((resolve) => window.addEventListener("meter", resolve, { once: true }));
+          await new Promise<void>((resolve) => changes.push(resolve));
           if (next !== "12/8") setMeter(next);
         }}
       />
