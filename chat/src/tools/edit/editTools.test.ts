@@ -458,8 +458,15 @@ it("says which lanes stay behind when clips are copied or move away from their p
   const told = expect.stringMatching(/^Automation stays in its place .*: "turn"\. Unless/);
   const copy = { op: "duplicate", trackName: "Track 1", clipName, expectedVersion, startBeat: startBeat + 80 };
   expect(await call("edit_arrangement", { operations: [copy] })).toMatchObject({ data: { warnings: [told] } });
-  expect(await moveTo(startBeat + 40, expectedVersion)).toMatchObject({ data: { warnings: [told] } });
-  expect((await moveTo(startBeat + 60, expectedVersion + 1)).data).not.toHaveProperty("warnings");
+  for (const [version, trackName, destinationTrackName] of [
+    [expectedVersion, "Track 1", "Track 3"],
+    [expectedVersion + 1, "Track 3", "Track 1"],
+  ] as const) {
+    const edit = { op: "retarget", trackName, clipName, expectedVersion: version, destinationTrackName };
+    expect(await call("edit_arrangement", { operations: [edit] })).toMatchObject({ data: { warnings: [told] } });
+  }
+  expect(await moveTo(startBeat + 40, expectedVersion + 2)).toMatchObject({ data: { warnings: [told] } });
+  expect((await moveTo(startBeat + 60, expectedVersion + 3)).data).not.toHaveProperty("warnings");
 });
 
 it("speaks of automation that stays behind also when one call cuts a part out, and not when a clip is trimmed", async () => {

@@ -89,7 +89,8 @@ function pointsLeftBehind(ops: readonly ProjectOperation[], after: State, before
     if (!former) return [];
     // In a clip that is only trimmed, the music stays where it was: its edges don't move the same way.
     const shift = clip.startBeat - former.startBeat;
-    return shift * (shift + clip.lengthBeats - former.lengthBeats) >= 1 ? [former, clip] : [];
+    const isMoved = shift * (shift + clip.lengthBeats - former.lengthBeats) >= 1 || clip.trackId !== former.trackId;
+    return isMoved ? [former, clip] : [];
   });
   const left = [...copied, ...moved];
   const lanes = movingLanes(after).filter(({ trackId, points }) =>
