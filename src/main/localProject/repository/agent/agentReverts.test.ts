@@ -4,8 +4,10 @@ import { DEFAULT_SYNTH_PATCH, normalizeTrackInstrumentSource } from "@corvane/so
 import { describe, expect, it } from "vitest";
 import { playAgentTurn } from "../../testing/agentWork.ts";
 import { testAudioClip } from "../../testing/audioClips.ts";
+import { openTestStore } from "../../testing/openTestStore.ts";
 import { PROJECT_ID, TRACK_ID, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
 import { openSeededStore, storedRows } from "../../testing/seededStore.ts";
+import { bringInStep, connectDevices, type SyncedDevice } from "../../testing/syncedDevice.ts";
 import { applyCoalescedLocalMutation } from "../edits/coalescedMutation.ts";
 import { applyLocalMutation } from "../edits/localMutation.ts";
 import { applyResolvedCommand } from "../edits/resolvedCommand.ts";
@@ -219,6 +221,24 @@ describe("taking the agent's changes back", () => {
     song.restore("user", "undo");
     song.restore("user", "redo");
     expect(song.revert(["agent"])).toHaveProperty("laterCopies", ['"Verse 3" in bar 9 of "Bass"']);
+  });
+
+  it("names none either that another person's undo has brought back", () => {
+    const store = openTestStore();
+    const seed = testSnapshot({ clips: [testClip({ ravoscript: "N: C4 @1:1 → 1" })] });
+    const { devices } = connectDevices([store, openTestStore()], seed);
+    const [here, there] = devices as [SyncedDevice, SyncedDevice];
+    const copy = { type: "clip.duplicate", sourceClipId: CLIP_ID, newClipId: testId(60), startBeat: 16 } as const;
+    here.edit([copy], "latest", "agent");
+    bringInStep(devices);
+    there.edit([{ type: "clip.delete", clipId: CLIP_ID }], "latest");
+    bringInStep(devices);
+    there.takeBack("undo");
+    bringInStep(devices);
+    const request = { projectId: seed.projectId, clientOpId: "revert", mode: "guarded" } as const;
+    const reverted = revertAgentMutations(store, { ...request, canonicalReceiptReferences: ["agent"] });
+    expect(reverted.status).toBe("reverted");
+    expect(reverted).not.toHaveProperty("laterCopies");
   });
 
   it("takes notes back in all pieces that their clip was cut into since, and leaves what was written there", () => {

@@ -1,3 +1,4 @@
+import { editsTakenBackBy } from "@corvane/agent";
 import { beatsToBarBeatParts } from "@corvane/midi-shared";
 import {
   type ClipRecord,
@@ -28,10 +29,10 @@ export function findLaterCopies(
       .filter(({ clip, former }) => (clip.asset || clip.ravoscript.trim()) && !(former && playTheSame(former, clip))),
   );
   if (changed.length === 0) return [];
-  // An undo creates clips, too, but only such as had been there.
-  const query = statement<{ ops_json: string }>(
+  // An undo creates clips, too, but only such as had been there. That of another person says so in its id alone.
+  const query = statement<{ ops_json: string; client_op_id: string | null }>(
     store,
-    `SELECT ops_json FROM project_operation_log
+    `SELECT ops_json, client_op_id FROM project_operation_log
      WHERE project_id = ? AND local_sequence > ? AND status <> 'tombstoned'
        AND coalesce(instr(metadata_json, ?) + instr(metadata_json, ?), 0) = 0
        AND (instr(ops_json, '"clip.create"') > 0 OR instr(ops_json, '"clip.split"') > 0
@@ -40,7 +41,9 @@ export function findLaterCopies(
   const first = Math.min(...changes.map(({ localSequence }) => localSequence));
   const since = query.all(projectId, first, `"${RESOLVED_COMMAND_METADATA_KEY}"`, `"${AGENT_REVERT_METADATA_KEY}"`);
   const made = new Set(
-    since.flatMap(({ ops_json }) => (JSON.parse(ops_json) as ProjectOperation[]).flatMap(createdIds)),
+    since
+      .filter(({ client_op_id }) => editsTakenBackBy(client_op_id ?? "", []).length === 0)
+      .flatMap(({ ops_json }) => (JSON.parse(ops_json) as ProjectOperation[]).flatMap(createdIds)),
   );
   // What the changes had only copied, or brought back, was in the song without them.
   const { later = [], own = [] } = Object.groupBy(clips, ({ id }) => (made.has(id) ? "later" : "own"));
