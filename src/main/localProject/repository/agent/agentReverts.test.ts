@@ -223,22 +223,31 @@ describe("taking the agent's changes back", () => {
     expect(song.revert(["agent"])).toHaveProperty("laterCopies", ['"Verse 3" in bar 9 of "Bass"']);
   });
 
-  it("names none either that another person's undo has brought back", () => {
+  it("names of what another person's undo or redo has created only what is new here", () => {
     const store = openTestStore();
-    const seed = testSnapshot({ clips: [testClip({ ravoscript: "N: C4 @1:1 → 1" })] });
+    const seed = testSnapshot({ clips: [testClip({ name: "Verse" })] });
     const { devices } = connectDevices([store, openTestStore()], seed);
     const [here, there] = devices as [SyncedDevice, SyncedDevice];
-    const copy = { type: "clip.duplicate", sourceClipId: CLIP_ID, newClipId: testId(60), startBeat: 16 } as const;
-    here.edit([copy], "latest", "agent");
+    const copyTo = (startBeat: number, newClipId: string, name: string): ProjectOperation => {
+      return { type: "clip.duplicate", sourceClipId: CLIP_ID, newClipId, startBeat, name };
+    };
+    here.edit([write("N: C4 @1:1 → 1")], "latest");
+    here.edit([copyTo(16, testId(60), "Verse 2")], "latest", "copied");
+    here.edit([write("N: D4 @1:1 → 1")], "latest", "written");
     bringInStep(devices);
     there.edit([{ type: "clip.delete", clipId: CLIP_ID }], "latest");
     bringInStep(devices);
     there.takeBack("undo");
     bringInStep(devices);
+    there.edit([copyTo(32, testId(61), "Verse 3")], "latest");
+    there.takeBack("undo");
+    there.takeBack("redo");
+    bringInStep(devices);
     const request = { projectId: seed.projectId, clientOpId: "revert", mode: "guarded" } as const;
-    const reverted = revertAgentMutations(store, { ...request, canonicalReceiptReferences: ["agent"] });
-    expect(reverted.status).toBe("reverted");
-    expect(reverted).not.toHaveProperty("laterCopies");
+    const reverted = revertAgentMutations(store, { ...request, canonicalReceiptReferences: ["written"] });
+    expect(reverted).toMatchObject({ status: "reverted", laterCopies: [expect.stringContaining("Verse 3")] });
+    const next = { ...request, clientOpId: "next", canonicalReceiptReferences: ["copied"] };
+    expect(revertAgentMutations(store, next)).not.toHaveProperty("laterCopies");
   });
 
   it("takes notes back in all pieces that their clip was cut into since, and leaves what was written there", () => {

@@ -29,7 +29,7 @@ export function findLaterCopies(
       .filter(({ clip, former }) => (clip.asset || clip.ravoscript.trim()) && !(former && playTheSame(former, clip))),
   );
   if (changed.length === 0) return [];
-  // An undo creates clips, too, but only such as had been there. That of another person says so in its id alone.
+  // An undo creates clips, too, but only such as had been there.
   const query = statement<{ ops_json: string; client_op_id: string | null }>(
     store,
     `SELECT ops_json, client_op_id FROM project_operation_log
@@ -42,7 +42,7 @@ export function findLaterCopies(
   const since = query.all(projectId, first, `"${RESOLVED_COMMAND_METADATA_KEY}"`, `"${AGENT_REVERT_METADATA_KEY}"`);
   const made = new Set(
     since
-      .filter(({ client_op_id }) => editsTakenBackBy(client_op_id ?? "", []).length === 0)
+      .filter(({ client_op_id }) => !client_op_id || !isUndoOfKnown(store, projectId, client_op_id))
       .flatMap(({ ops_json }) => (JSON.parse(ops_json) as ProjectOperation[]).flatMap(createdIds)),
   );
   // What the changes had only copied, or brought back, was in the song without them.
@@ -56,6 +56,17 @@ export function findLaterCopies(
       const { bar } = beatsToBarBeatParts(startBeat, project.timeSignature ?? undefined);
       return `"${name}" in bar ${bar} of "${findTrack(reached, trackId)?.name}"`;
     });
+}
+
+/** Another person's undo says so in its id alone. Where what it names was never sent, it makes a copy that is new here. */
+function isUndoOfKnown(store: Connected, projectId: string, clientOpId: string): boolean {
+  if (editsTakenBackBy(clientOpId, []).length === 0) return false;
+  const query = statement<{ id: string }>(
+    store,
+    "SELECT client_op_id AS id FROM project_operation_log WHERE project_id = ? AND client_op_id IS NOT NULL",
+  );
+  const known = query.all(projectId).map(({ id }) => id);
+  return editsTakenBackBy(clientOpId, known).some((id) => known.includes(id));
 }
 
 /** Whether both play the same notes, or the same recording as loud and in the same direction: one may have been cut since. */
