@@ -4,10 +4,16 @@ import { createCurrentValue } from "@corvane/page/store";
 import type { TakeLine } from "./audio/takeLine.ts";
 import { isRecordingBusy, isTakeRunning, recordingStore } from "./recordingSlice.ts";
 
+export interface TakeEnding {
+  readonly stopTransport?: boolean;
+  /** Its project is about to be left, after which nothing can be undone: the take replaces nothing. */
+  readonly isLeftBehind?: boolean;
+}
+
 export interface RecordingCommands {
   /** With "midi", never from the sound input: whoever has asked for notes may have an audio track selected. */
   startRecording(kind?: "midi"): void;
-  stopRecording(options?: { readonly stopTransport?: boolean }): void;
+  stopRecording(options?: TakeEnding): void;
   toggleRecording(): void;
 }
 
@@ -19,7 +25,10 @@ export interface AudioRecordingHandlers {
   keepTakeLine(line: TakeLine, startBeat: number): void;
   abortAudioRecording(): Promise<void>;
   /** Null when nothing was being recorded. With a gesture, the take is undone with it. */
-  stopAudioRecording(take: AudioTakeStart, gesture?: HistoryGesture): Promise<ImportedAudio | null>;
+  stopAudioRecording(
+    take: AudioTakeStart & Pick<TakeEnding, "isLeftBehind">,
+    gesture?: HistoryGesture,
+  ): Promise<ImportedAudio | null>;
 }
 
 export interface AudioTakeStart extends TakeLine {
@@ -37,12 +46,15 @@ export const getAudioRecordingHandlers = audioRecordingHandlers.current;
 export const RECORDING_STOP_WAIT_MS = 30_000;
 
 /** Ends a take and waits until it is saved. False when that takes longer than the limit. */
-export async function stopRecordingAndWait(limitMs = RECORDING_STOP_WAIT_MS): Promise<boolean> {
+export async function stopRecordingAndWait(
+  limitMs = RECORDING_STOP_WAIT_MS,
+  ending: TakeEnding = {},
+): Promise<boolean> {
   const isBusy = () => isRecordingBusy(recordingStore.getState().recordingStatus);
   if (!isBusy()) return true;
   // While a take is only being saved, the song that plays isn't its own.
   if (isTakeRunning(recordingStore.getState().recordingStatus)) {
-    getRecordingCommands()?.stopRecording({ stopTransport: true });
+    getRecordingCommands()?.stopRecording({ ...ending, stopTransport: true });
   }
   if (!isBusy()) return true;
   const { promise, resolve } = Promise.withResolvers<boolean>();

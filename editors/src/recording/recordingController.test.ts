@@ -754,6 +754,21 @@ it("names what a sound has taken the place of, also where that is only a part", 
   expect(await record()).toEqual([]);
 });
 
+it("replaces nothing as its project is left, after which nothing can be undone", async () => {
+  const known = testClip(11, 1, { lengthBeats: 4 * knownSound.durationSeconds, asset: knownSound });
+  const { start, notify, projectId } = await openRecording([known], [testTrack(1, { trackKind: "audio" })]);
+  const host = standInCapture();
+  onTestFinished(audioRecordingHandlers.bind(createAudioTakes(notify)));
+  transportStore.setState({ countInEnabled: false });
+  await start();
+  await sleep(2 * BEAT_MS);
+  await finishRecordingBeforeLeaving(projectId);
+  const { clips } = getAppView().entities;
+  expect(clips.get(known.id)).toMatchObject({ startBeat: known.startBeat, lengthBeats: known.lengthBeats });
+  expect(clips.get(host.requestKey)).toMatchObject({ trackId: expect.not.stringContaining(testId(1)) });
+  expect(notify).toHaveBeenCalledWith("info", expect.stringContaining("Something else lies in your take's place."));
+});
+
 it("begins the next try where the undone take began, also when an earlier clip is chosen again", async () => {
   const clips = [11, 12].map((number) => testClip(number, 1, { startBeat: number * 1000, asset: knownSound }));
   const { notify, projectId } = await openRecording(clips, [testTrack(1, { trackKind: "audio" })]);

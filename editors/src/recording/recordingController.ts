@@ -41,6 +41,7 @@ import {
   getAudioRecordingHandlers,
   type RecordingCommands,
   recordingCommands,
+  type TakeEnding,
 } from "./recordingCommands.ts";
 import { isTakeRunning, type RecordingStatus, recordingStore } from "./recordingSlice.ts";
 import { commitMidiTake, removeTakeClip } from "./takes/commitMidiTake.ts";
@@ -299,11 +300,7 @@ export function createRecordingController(notify: Notify) {
   }
 
   /** Answers the notes' take, if it was one. */
-  function stopRecording({
-    stopTransport = false,
-  }: {
-    readonly stopTransport?: boolean;
-  } = {}): FinishedMidiTake | null {
+  function stopRecording({ stopTransport = false, isLeftBehind }: TakeEnding = {}): FinishedMidiTake | null {
     const timeMs = performance.now();
     attempt += 1;
     const ended = running;
@@ -329,7 +326,7 @@ export function createRecordingController(notify: Notify) {
     if (finished) {
       setStatus("idle");
       keepPending(
-        commitMidiTake(finished, notify).catch((error) => {
+        commitMidiTake(finished, notify, isLeftBehind).catch((error) => {
           // Of a project that has been left nobody can say more. It looks for its takes when it is opened again.
           if (getAppView().projectId !== finished.projectId) return;
           pageLogger.error("[useRecordingController] Failed to commit recording", error);
@@ -338,15 +335,18 @@ export function createRecordingController(notify: Notify) {
       );
     } else if (ended.kind === "audio") {
       setStatus("committing");
-      keepPending(commitAudio(ended.take));
+      keepPending(commitAudio(ended.take, isLeftBehind));
     }
     return finished;
   }
 
-  async function commitAudio({ handlers, trackId, startBeat, line }: AudioTake): Promise<void> {
+  async function commitAudio(
+    { handlers, trackId, startBeat, line }: AudioTake,
+    isLeftBehind: boolean | undefined,
+  ): Promise<void> {
     const place = reserveHistoryPlace("arrangement");
     try {
-      await handlers.stopAudioRecording({ trackId, startBeat, ...line }, place.gesture);
+      await handlers.stopAudioRecording({ trackId, startBeat, ...line, isLeftBehind }, place.gesture);
     } catch (error) {
       pageLogger.error("[useRecordingController] Failed to commit audio recording", error);
       notify("error", messageOf(error, UNSAVED_TAKE));
@@ -429,7 +429,7 @@ export function createRecordingController(notify: Notify) {
   }
 
   /** Whoever has waited for a large song or a slow input may have played all the while. */
-  function stopByHand(options?: Parameters<typeof stopRecording>[0]): void {
+  function stopByHand(options?: TakeEnding): void {
     const waitedMs = performance.now() - (start?.pressedMs ?? 0);
     const { countInActive } = getTransportCommandSnapshot();
     // The count-in also lasts until a large song begins to play, however late.

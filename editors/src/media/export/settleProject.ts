@@ -3,7 +3,7 @@ import { postHistoryNotice, submitPlannedProjectMutation } from "@corvane/page/p
 import { sleep } from "@corvane/page/time";
 import { transportStore } from "@corvane/playback/host";
 import { runWaitingAudioClipEdits } from "../../arrangement/clips/AudioClipEditQueue.ts";
-import { finishRecordingBeforeLeaving, finishTake } from "../../recording/finishRecording.ts";
+import { finishRecording, finishTake } from "../../recording/finishRecording.ts";
 import { isTakeRunning, recordingStore } from "../../recording/recordingSlice.ts";
 import { waitForImports } from "../import/importSession.ts";
 import { OTHER_PROJECT_MESSAGE } from "./mediaExportClient.ts";
@@ -53,7 +53,7 @@ export async function settleNotes(): Promise<void> {
 }
 
 async function stopSong(projectId: string): Promise<void> {
-  if (!(await finishRecordingBeforeLeaving(projectId))) throw new Error(TAKE_IS_LATE_MESSAGE);
+  if (!(await finishRecording(projectId))) throw new Error(TAKE_IS_LATE_MESSAGE);
 }
 
 async function waitForLaterTake(projectId: string): Promise<void> {

@@ -27,7 +27,10 @@ import { silentTake } from "./silentTake.ts";
 import type { TakeLine } from "./takeLine.ts";
 
 interface StoppedAudioTake extends TakeDestination, CommittedTake, TakeLine {
-  /** It comes back later. What lies in its place may have been recorded since, so it replaces nothing. */
+  /**
+   * It replaces nothing: it comes back later, when something else may have been recorded in its place, or its project is
+   * about to be left, after which nothing can be undone.
+   */
   readonly isLeftBehind?: boolean;
 }
 

@@ -29,7 +29,7 @@ const SAME_PLACE_BEATS = 0.02;
 const EMPTY_REPLACEMENT = "An empty take has replaced the notes in the loop. To get them back, undo.";
 
 /** Writes the take into its project, as one step to undo. Until that has been done, it is kept outside. */
-export async function commitMidiTake(take: FinishedMidiTake, notify: Notify): Promise<void> {
+export async function commitMidiTake(take: FinishedMidiTake, notify: Notify, isLeftBehind = false): Promise<void> {
   if (take.notes.length > 0) keepMidiTake(take);
   // Another one may have been opened. The take then waits for its own.
   if (getAppView().projectId !== take.projectId) return;
@@ -41,7 +41,9 @@ export async function commitMidiTake(take: FinishedMidiTake, notify: Notify): Pr
   if (hasTrack && isClipGone && take.notes.length > 0) {
     notify("info", "The clip of your take was deleted. The take has a clip of its own.");
   }
-  const commit = assembleMidiTake({ ...take.assembly, clips: listTrackClips(getAppView(), trackId) });
+  // Nobody could get back what an empty take replaces as its project is left.
+  const kept = isLeftBehind && take.notes.length === 0 ? { replaced: [] } : {};
+  const commit = assembleMidiTake({ ...take.assembly, ...kept, clips: listTrackClips(getAppView(), trackId) });
   if (commit) {
     // As they will stand in the clip: whoever finds them later sees that they are there.
     if (take.notes.length > 0) keepMidiTake({ ...take, notes: commit.processed });
