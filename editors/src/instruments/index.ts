@@ -16,7 +16,7 @@ export {
   toInstrumentOption,
 } from "./library/catalog/instrumentOptions.ts";
 export { confirmInstrumentRemoval } from "./library/confirmInstrumentRemoval.ts";
-export { downloadOrTell } from "./library/downloadOrTell.ts";
+export { adviceForDownloads, downloadOrTell } from "./library/downloadOrTell.ts";
 export { removeOrTell } from "./library/removeOrTell.ts";
 export { formatPresetLabel, isPresetAllowed, normalizePresetKey, presetKind } from "./library/resolve/presetNames.ts";
 export {

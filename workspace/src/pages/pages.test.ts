@@ -58,6 +58,10 @@ it("says when an instrument that was asked for doesn't come, and fetches it once
   install.mockResolvedValueOnce();
   notify.mock.lastCall![2]!.run();
   expect(install.mock.calls).toEqual(Array(3).fill(["Grand", { forceDownload: true }]));
+  install.mockRejectedValueOnce(new Error("ENOSPC: Failed to prefetch 12/12 samples for Grand"));
+  await ask();
+  const fullText = "“Grand Piano” couldn’t be downloaded. Your disk is full. Make room on it, then try again.";
+  expect(notify).toHaveBeenLastCalledWith("error", fullText, expect.anything());
 });
 
 it("says when the starter pack that was asked for doesn't come", async () => {

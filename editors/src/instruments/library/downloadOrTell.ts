@@ -1,4 +1,4 @@
-import { pageLogger } from "@corvane/page/log";
+import { errorMessageOf, pageLogger, saysDiskIsFull } from "@corvane/page/log";
 import type { PlatformAdapter } from "@corvane/page/session";
 import { type InstallOptions, instrumentInstallService } from "@corvane/playback/library";
 
@@ -18,9 +18,22 @@ export async function downloadOrTell(
   } catch (error) {
     if (error instanceof Error && error.name === "AbortError") return;
     pageLogger.error(`[downloadOrTell] ${instrument.id} could not be downloaded:`, error);
-    notify("error", `“${instrument.displayName}” couldn’t be downloaded. Check your connection and try again.`, {
+    const advice = adviceForDownload(errorMessageOf(error, ""));
+    notify("error", `“${instrument.displayName}” couldn’t be downloaded. ${advice}`, {
       label: "Try again",
       run: () => void downloadOrTell(notify, instrument, options),
     });
   }
+}
+
+/** What helps a download that has failed for that reason. */
+const adviceForDownload = (reason: string): string =>
+  saysDiskIsFull(reason)
+    ? "Your disk is full. Make room on it, then try again."
+    : "Check your connection and try again.";
+
+/** The same for several, of which some may have come. */
+export function adviceForDownloads(instrumentIds: readonly string[]): string {
+  const reasons = instrumentIds.map((id) => instrumentInstallService.getInstallRecord(id)?.error ?? "");
+  return adviceForDownload(reasons.find(saysDiskIsFull) ?? "");
 }

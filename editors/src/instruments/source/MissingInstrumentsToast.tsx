@@ -2,6 +2,7 @@ import "./source.css";
 import { Button, IconButton } from "@corvane/page/ui";
 import type { InstrumentDownload } from "@corvane/playback/host";
 import { formatMissingInstrumentsMessage } from "../../transport/index.ts";
+import { adviceForDownloads } from "../library/downloadOrTell.ts";
 
 interface MissingInstrumentsToastProps {
   readonly items: readonly InstrumentDownload[];
@@ -24,7 +25,9 @@ export function MissingInstrumentsToast(props: MissingInstrumentsToastProps) {
         <IconButton icon="x" size="toolbar" label="Dismiss" onClick={onDismiss} />
       </header>
       <p>{formatMissingInstrumentsMessage(items.map(({ displayName }) => displayName))}</p>
-      {hasFailed && !isDownloading && <p>The download has failed. Check your connection, then try again.</p>}
+      {hasFailed && !isDownloading && (
+        <p>The download has failed. {adviceForDownloads(items.map(({ instrumentId }) => instrumentId))}</p>
+      )}
       <footer className="dialog-footer">
         <Button variant="ghost" onClick={onDismiss}>
           Not now

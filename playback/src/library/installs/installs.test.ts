@@ -205,6 +205,18 @@ describe("with a library of one's own", () => {
     await page.context().close();
   });
 
+  it("says that the disk is full as the system does", async () => {
+    const { page } = await open(() => 200);
+    const session = await page.context().newCDPSession(page);
+    const { origin } = new URL(page.url());
+    await session.send("Storage.overrideQuotaForOrigin", { origin, quotaSize: 1 });
+    const message = await page.evaluate(() =>
+      library.instrumentInstallService.install("Odd").catch((error: Error) => error.message),
+    );
+    expect(message).toMatch(/^ENOSPC: Failed to prefetch 3\/3 samples/);
+    await page.context().close();
+  });
+
   it("lists the library also while the browser opens no store, as on a full disk, and then what is installed", async () => {
     const { page } = await open(() => 200);
     const seen = await page.evaluate(async () => {

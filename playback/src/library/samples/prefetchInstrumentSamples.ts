@@ -55,7 +55,8 @@ async function prefetch(
         bytesStored += size;
       } catch (error) {
         signal.throwIfAborted();
-        failed.push({ url, reason: errorMessageOf(error, "Unknown error") });
+        const isDiskFull = error instanceof Error && error.name === "QuotaExceededError";
+        failed.push({ url, reason: errorMessageOf(error, "Unknown error"), isDiskFull });
         return;
       }
       completed += 1;
@@ -73,7 +74,9 @@ async function prefetch(
   }
   if (failed.length > 0) {
     const list = failed.map(({ url, reason }) => `${url} (${reason})`).join(", ");
-    throw new Error(`Failed to prefetch ${failed.length}/${urls.length} samples for ${instrumentId}: ${list}`);
+    // The browser has words of its own for a full disk; these are the ones that everybody else looks for.
+    const cause = failed.some(({ isDiskFull }) => isDiskFull) ? "ENOSPC: " : "";
+    throw new Error(`${cause}Failed to prefetch ${failed.length}/${urls.length} samples for ${instrumentId}: ${list}`);
   }
   return { bytesStored, sampleCount: urls.length };
 }
@@ -81,6 +84,7 @@ async function prefetch(
 interface FailedDownload {
   readonly url: string;
   readonly reason: string;
+  readonly isDiskFull: boolean;
 }
 
 /** Of each download, what begins its wait for the library anew. */

@@ -1,4 +1,9 @@
-import { confirmInstrumentRemoval, downloadOrTell, removeOrTell } from "@corvane/editors/instruments";
+import {
+  adviceForDownloads,
+  confirmInstrumentRemoval,
+  downloadOrTell,
+  removeOrTell,
+} from "@corvane/editors/instruments";
 import { attemptOrTell, pageLogger } from "@corvane/page/log";
 import type { PlatformAdapter } from "@corvane/page/session";
 import { requestConfirm, usePlatformAdapter } from "@corvane/page/ui";
@@ -149,8 +154,9 @@ export async function installStarterPack(notify: PlatformAdapter["notify"]): Pro
   await attemptOrTell(notify, "The starter pack couldn’t be installed.", async () => {
     await installs.seedStarterPackIfNeeded();
     await endOfStarterPack();
-    if (!STARTER_PACK_INSTRUMENT_IDS.some((id) => installs.getStatus(id) === "failed")) return;
-    notify("error", "Not all of the starter pack could be downloaded. Check your connection and try again.", {
+    const failed = STARTER_PACK_INSTRUMENT_IDS.filter((id) => installs.getStatus(id) === "failed");
+    if (failed.length === 0) return;
+    notify("error", `Not all of the starter pack could be downloaded. ${adviceForDownloads(failed)}`, {
       label: "Try again",
       run: () => void installStarterPack(notify),
     });
