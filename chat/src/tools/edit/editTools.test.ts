@@ -297,7 +297,7 @@ it("doesn't call a crossfade gone that a cut has handed on to the second part", 
 
 it("says that a fade is in dB when it goes from 1 to 0", async () => {
   const fadeTo = (value: number) => {
-    const points = [4, 8].map((timeBeats) => ({ timeBeats, value: timeBeats === 4 ? 1 : value }));
+    const points = [0, 4].map((timeBeats) => ({ timeBeats, value: timeBeats === 0 ? 1 : value }));
     const lane = { id: `to${value}`, trackId: null, target: { kind: "master", param: "gain" }, points };
     const operations = [{ op: "create_lane", lane }, ...(value ? [{ op: "delete_lane", laneId: "to0" }] : [])];
     return call("edit_automation", { operations: operations.reverse() });
@@ -352,6 +352,20 @@ it("says that a lane has taken the place of a fader or a pan that stood elsewher
   const lane = { id: "wide", trackId: "Track 3", target, points: [{ timeBeats: 0, value: 0 }] };
   const panned = await call("edit_automation", { operations: [{ op: "create_lane", lane }] });
   expect(panned).toMatchObject({ data: { warnings: [expect.stringContaining("the pan, which stands at -0.4")] } });
+});
+
+it("says that a lane for a later part of the song also changes what plays before it", async () => {
+  const clip = { op: "create", trackName: "Track 3", clipName: "Verse", startBeat: 32, lengthBeats: 4 };
+  await call("edit_arrangement", { operations: [clip] });
+  const soften = (id: string, ...beats: number[]) => {
+    const points = beats.map((timeBeats) => ({ timeBeats, value: timeBeats < 64 ? 0 : -9, curveToNext: "step" }));
+    const lane = { id, trackId: "Track 3", target: { kind: "track", trackId: "Track 3", param: "volume" }, points };
+    return call("edit_automation", { operations: [{ op: "create_lane", lane }] });
+  };
+  const early = /^Lane "break" also holds -9 before its first point, from the start of the song to beat 64, .* is 0\./;
+  expect(await soften("break", 64, 80)).toMatchObject({ data: { warnings: [expect.stringMatching(early)] } });
+  await call("edit_automation", { operations: [{ op: "delete_lane", laneId: "break" }] });
+  expect((await soften("held", 0, 64)).data).not.toHaveProperty("warnings");
 });
 
 it("says that a clip was put behind a fade-out, where nothing is heard", async () => {

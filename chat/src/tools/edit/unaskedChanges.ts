@@ -24,7 +24,10 @@ export function unaskedChanges({ ops, affected }: ProjectMutationReceipt, after:
     ...retimedMusic(after, before),
     ...loopLeftBehind(after, before),
     ...pointsLeftBehind(ops, after, before),
-    ...lanesThatMoveOnlyIn(after, before).flatMap((lane) => leftSetting(lane, after)),
+    ...lanesThatMoveOnlyIn(after, before).flatMap((lane) => {
+      const left = leftSetting(lane, after);
+      return left.length > 0 ? left : valueBeforeFirstPoint(lane, after);
+    }),
     ...lanesThatMoveOnlyIn(before, after).flatMap((lane) => valueWithoutLane(lane, after)),
     ...[...new Set(affected.clipIds)].flatMap((id) => notesAtEdges(id, ops, after, before)),
     ...ops.flatMap((operation) => [
@@ -185,6 +188,21 @@ function lanesThatMoveOnlyIn(one: State, other: State): readonly AutomationLaneR
   return movingLanes(one).filter((lane) => isThere(lane) && !moved.has(laneKey(lane, one)));
 }
 
+/** A lane holds the value of its first point from the song's start on: a break that is to be muffled muffles all before it. */
+function valueBeforeFirstPoint(lane: AutomationLaneRecord, after: State): string[] {
+  const { id, trackId, target, points } = lane;
+  const [first] = points;
+  const own = valueSetFor(lane, after);
+  const near = settingOf(target, after)?.near ?? Math.abs(own) / 50;
+  if (!first || Math.abs(first.value - own) <= near) return [];
+  const isHeard = (clip: ClipRecord) =>
+    (trackId === null || clip.trackId === trackId) && clip.startBeat < first.timeBeats;
+  if (!after.clips.some(isHeard)) return [];
+  return [
+    `Lane "${id}" also holds ${toShortNumber(first.value)} before its first point, from the start of the song to beat ${first.timeBeats}, where the setting is ${toShortNumber(own)}. If what plays there is to stay as it was, add_point with timeBeats 0, value ${toShortNumber(own)} and curveToNext "step".`,
+  ];
+}
+
 /** A lane takes the place of the fader or the pan: one that begins at 0 lifts a track that was mixed lower, or centres it. */
 function leftSetting({ id, target, points }: AutomationLaneRecord, after: State): string[] {
   const { name, value, unit, near } = settingOf(target, after) ?? {};
@@ -204,13 +222,17 @@ function settingOf(target: AutomationTarget, project: State) {
 }
 
 /** The fader's own level may be far from where the lane has held it. */
-function valueWithoutLane({ id, trackId, target, points }: AutomationLaneRecord, after: State): string[] {
-  const track = trackId === null ? undefined : findTrack(after, trackId);
-  const own =
-    target.kind === "master" ? (after.project.masterVolumeDb ?? 0) : automationTargetStaticValue(target, track);
-  const value = toShortNumber(own);
+function valueWithoutLane(lane: AutomationLaneRecord, after: State): string[] {
+  const { id, points } = lane;
+  const value = toShortNumber(valueSetFor(lane, after));
   if (points.every((point) => toShortNumber(point.value) === value)) return [];
   return [`Lane "${id}" moves nothing now. What is set without it is heard again: ${value}, in the lane's unit.`];
+}
+
+/** In the lane's unit. */
+function valueSetFor({ trackId, target }: AutomationLaneRecord, state: State): number {
+  if (target.kind === "master") return state.project.masterVolumeDb ?? 0;
+  return automationTargetStaticValue(target, trackId === null ? undefined : findTrack(state, trackId));
 }
 
 /** A fader keeps its place, which gives a level of many digits. */
