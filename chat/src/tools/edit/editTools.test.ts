@@ -362,10 +362,14 @@ it("says that a lane for a later part of the song also changes what plays before
     const lane = { id, trackId: "Track 3", target: { kind: "track", trackId: "Track 3", param: "volume" }, points };
     return call("edit_automation", { operations: [{ op: "create_lane", lane }] });
   };
-  const early = /^Lane "break" also holds -9 before its first point, from the start of the song to beat 64, .* is 0\./;
+  const early = /^Lane "break" also holds -9 before its first point, .* to beat 64, where it was 0\./;
   expect(await soften("break", 64, 80)).toMatchObject({ data: { warnings: [expect.stringMatching(early)] } });
   await call("edit_automation", { operations: [{ op: "delete_lane", laneId: "break" }] });
-  expect((await soften("held", 0, 64)).data).not.toHaveProperty("warnings");
+  expect((await soften("held", 60, 64)).data).not.toHaveProperty("warnings");
+  const point = { timeBeats: 48, value: -5, curveToNext: "step" };
+  expect(await call("edit_automation", { operations: [{ op: "add_point", laneId: "held", point }] })).toMatchObject({
+    data: { warnings: [expect.stringMatching(/^Lane "held" also holds -5 .* to beat 48, where it was 0\./)] },
+  });
 });
 
 it("says that a clip was put behind a fade-out, where nothing is heard", async () => {

@@ -26,8 +26,9 @@ export function unaskedChanges({ ops, affected }: ProjectMutationReceipt, after:
     ...pointsLeftBehind(ops, after, before),
     ...lanesThatMoveOnlyIn(after, before).flatMap((lane) => {
       const left = leftSetting(lane, after);
-      return left.length > 0 ? left : valueBeforeFirstPoint(lane, after);
+      return left.length > 0 ? left : valueBeforeFirstPoint(lane, valueSetFor(lane, after), after);
     }),
+    ...earlierStarts(after, before),
     ...lanesThatMoveOnlyIn(before, after).flatMap((lane) => valueWithoutLane(lane, after)),
     ...[...new Set(affected.clipIds)].flatMap((id) => notesAtEdges(id, ops, after, before)),
     ...ops.flatMap((operation) => [
@@ -189,18 +190,25 @@ function lanesThatMoveOnlyIn(one: State, other: State): readonly AutomationLaneR
 }
 
 /** A lane holds the value of its first point from the song's start on: a break that is to be muffled muffles all before it. */
-function valueBeforeFirstPoint(lane: AutomationLaneRecord, after: State): string[] {
-  const { id, trackId, target, points } = lane;
+function valueBeforeFirstPoint({ id, trackId, target, points }: AutomationLaneRecord, was: number, after: State) {
   const [first] = points;
-  const own = valueSetFor(lane, after);
-  const near = settingOf(target, after)?.near ?? Math.abs(own) / 50;
-  if (!first || Math.abs(first.value - own) <= near) return [];
+  const near = settingOf(target, after)?.near ?? Math.abs(was) / 50;
+  if (!first || Math.abs(first.value - was) <= near) return [];
   const isHeard = (clip: ClipRecord) =>
     (trackId === null || clip.trackId === trackId) && clip.startBeat < first.timeBeats;
   if (!after.clips.some(isHeard)) return [];
   return [
-    `Lane "${id}" also holds ${toShortNumber(first.value)} before its first point, from the start of the song to beat ${first.timeBeats}, where the setting is ${toShortNumber(own)}. If what plays there is to stay as it was, add_point with timeBeats 0, value ${toShortNumber(own)} and curveToNext "step".`,
+    `Lane "${id}" also holds ${toShortNumber(first.value)} before its first point, from the start of the song to beat ${first.timeBeats}, where it was ${toShortNumber(was)}. If what plays there is to stay as it was, add_point with timeBeats 0, value ${toShortNumber(was)} and curveToNext "step".`,
   ];
+}
+
+/** A lane that began later in the song has got a point before that. */
+function earlierStarts(after: State, before: State): string[] {
+  const starts = new Map(movingLanes(before).map((lane) => [laneKey(lane, before), lane.points[0]!]));
+  return movingLanes(after).flatMap((lane) => {
+    const start = starts.get(laneKey(lane, after));
+    return start && lane.points[0]!.timeBeats < start.timeBeats ? valueBeforeFirstPoint(lane, start.value, after) : [];
+  });
 }
 
 /** A lane takes the place of the fader or the pan: one that begins at 0 lifts a track that was mixed lower, or centres it. */
