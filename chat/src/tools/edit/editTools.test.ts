@@ -370,6 +370,14 @@ it("says that a lane for a later part of the song also changes what plays before
   expect(await call("edit_automation", { operations: [{ op: "add_point", laneId: "held", point }] })).toMatchObject({
     data: { warnings: [expect.stringMatching(/^Lane "held" also holds -5 .* to beat 48, where it was 0\./)] },
   });
+
+  const operations = [{ op: "add", kind: "filter" }];
+  await call("edit_effect_chain", { trackId: "Track 3", operations });
+  const target = { kind: "effectInstance", trackId: "Track 3", effectInstanceId: "filter", param: "cutoffHz" };
+  const lane = { id: "dull", trackId: "Track 3", target, points: [{ timeBeats: 64, value: 500 }] };
+  expect(await call("edit_automation", { operations: [{ op: "create_lane", lane }] })).toMatchObject({
+    data: { warnings: [expect.stringMatching(/^Lane "dull" also holds 500 .* at which it isn't heard\.$/)] },
+  });
 });
 
 it("says that a clip was put behind a fade-out, where nothing is heard", async () => {

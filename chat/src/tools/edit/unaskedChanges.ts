@@ -197,8 +197,10 @@ function valueBeforeFirstPoint({ id, trackId, target, points }: AutomationLaneRe
   const isHeard = (clip: ClipRecord) =>
     (trackId === null || clip.trackId === trackId) && clip.startBeat < first.timeBeats;
   if (!after.clips.some(isHeard)) return [];
+  const isEffect = target.kind === "effect" || target.kind === "effectInstance";
+  const open = " An effect that was added for the later part alone needs a value there at which it isn't heard.";
   return [
-    `Lane "${id}" also holds ${toShortNumber(first.value)} before its first point, from the start of the song to beat ${first.timeBeats}, where it was ${toShortNumber(was)}. If what plays there is to stay as it was, add_point with timeBeats 0, value ${toShortNumber(was)} and curveToNext "step".`,
+    `Lane "${id}" also holds ${toShortNumber(first.value)} before its first point, from the start of the song to beat ${first.timeBeats}, where it was ${toShortNumber(was)}. If what plays there is to stay as it was, add_point with timeBeats 0, value ${toShortNumber(was)} and curveToNext "step".${isEffect ? open : ""}`,
   ];
 }
 
