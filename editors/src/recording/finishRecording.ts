@@ -1,5 +1,5 @@
 import { getAppView } from "@corvane/page/appState";
-import { finishAutomationRecording } from "../automation/recording/transportRecorder.ts";
+import { finishAutomationRecording, keepRestOfLanes } from "../automation/recording/transportRecorder.ts";
 import { stopTransportPlayback } from "../transport/commands/sharedTransport.ts";
 import { RECORDING_STOP_WAIT_MS, stopRecordingAndWait, type TakeEnding } from "./recordingCommands.ts";
 
@@ -23,6 +23,7 @@ export async function finishRecording(projectId: string, ending?: TakeEnding): P
   if (!projectId || getAppView().projectId !== projectId) return true;
   // The take has to end before the song does: it is measured by it.
   const finished = finishTake(ending);
+  if (ending?.isLeftBehind) keepRestOfLanes();
   await stopTransportPlayback();
   await finishAutomationRecording();
   return finished;

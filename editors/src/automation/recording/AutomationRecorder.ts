@@ -273,6 +273,14 @@ export class AutomationRecorder {
     return stopped.collectFinalizedLanes(beat);
   }
 
+  /** Leaves the lanes of write passes as they are behind this beat, and behind what has been written. */
+  keepWhatFollows(beat: number): void {
+    for (const session of this.#sessions.values()) {
+      const end = Math.max(beat, session.basePoints.at(-1)?.timeBeats ?? 0);
+      session.spans = session.spans.map((span) => ({ ...span, to: Number.isFinite(span.to) ? span.to : end }));
+    }
+  }
+
   /** Ends what hands are doing at this moment, with the values that they hold. */
   closeGestures(beat: number): void {
     for (const [key, { gestureActive, gesturePoints, mode }] of this.#sessions) {

@@ -25,6 +25,7 @@ import { readRecordingBeat, restartRecordingBeat } from "./recordingBeat.ts";
 import {
   finishAutomationRecording,
   followTransportForRecording,
+  keepRestOfLanes,
   recoverAutomation,
   saveRecordedLanes,
 } from "./transportRecorder.ts";
@@ -102,6 +103,20 @@ test("what was recorded is back after the browser was killed while the song play
   await openProject(testProject(testId(815_003), [testTrack(2)], []));
   await recoverAutomation(projectId);
   expect(keptTexts()).toEqual(left);
+});
+
+test("a write pass leaves the rest of its lane when its project is left, after which nothing can be undone", async () => {
+  const [projectId, trackId] = [testId(815_005), testId(1)];
+  await openSongWithLanes(projectId, trackId);
+  const drawn = [0, 32].map((timeBeats) => ({ timeBeats, value: -6 }));
+  await replaceAutomationLanePoints(projectId, "volume", drawn);
+  const writing = { targetKey: "written", laneId: "volume", trackId, projectId, mode: "write" } as const;
+  automationRecorder.ensureSession(writing, lane("volume"));
+  automationRecorder.recordWritePoint("written", 4, -20);
+  automationRecorder.recordWritePoint("written", 8, -20);
+  keepRestOfLanes();
+  await finishAutomationRecording();
+  expect([4, 8, 20, 32].map((beat) => sampleAutomationValue(lane("volume"), beat))).toEqual([-20, -20, -6, -6]);
 });
 
 test("what the store refuses when the song stops comes back later, unless its lane has been changed since", async () => {

@@ -183,6 +183,12 @@ export async function recoverAutomation(projectId: string): Promise<readonly Aut
 }
 
 /**
+ * For whoever is about to leave the project, before the song is stopped: what a write pass would replace beyond its end
+ * stays, since nothing can be undone later.
+ */
+export const keepRestOfLanes = (): void => automationRecorder.keepWhatFollows(readStopBeat());
+
+/**
  * For whoever is about to leave the project or to read it as a whole, after the song has been stopped: ends when all
  * that was recorded is in the project.
  */
