@@ -47,6 +47,14 @@ it("leads who goes by Tab back to where they opened the settings or a popup, or 
     await press("Enter");
     await expect.poll(focused).toBe(name);
   }
+
+  // A search that leaves out projects shows itself, also while its field is hidden.
+  const search = studio.getByRole("button", { name: "Search", exact: true });
+  await search.click();
+  await press("z");
+  await search.click();
+  expect(await studio.getByRole("searchbox", { name: "Search agents" }).count()).toBe(0);
+  expect(await search.getAttribute("aria-pressed")).toBe("true");
 }, 600_000);
 
 it("keeps the chosen clip when Delete follows a click beside the song, and says so", async () => {

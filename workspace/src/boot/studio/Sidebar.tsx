@@ -50,6 +50,8 @@ function StudioSidebar({ pageSlot }: SidebarProps) {
             size="toolbar"
             label="Search"
             aria-expanded={isSearchShown}
+            // What is typed goes on leaving rows out while the field is hidden: without a sign, they would seem to be lost.
+            aria-pressed={searchText.trim() !== "" || undefined}
             onClick={() => setSearchShown(!isSearchShown)}
           />
         )}
