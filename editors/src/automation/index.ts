@@ -30,6 +30,7 @@ export {
 export {
   finishAutomationRecording,
   followTransportForRecording,
+  keepRestOfLanes,
   saveRecordedLanes,
   useAutomationTransportRecorder,
 } from "./recording/transportRecorder.ts";

@@ -265,11 +265,12 @@ export class AutomationRecorder {
     return lanes;
   }
 
-  /** What would be written if the song stopped at this beat. The recording goes on. */
+  /** What is to be written if the studio ends at this beat, after which nothing can be undone. The recording goes on. */
   collectLanesSoFar(beat: number): readonly FinalizedLane[] {
     const stopped = new AutomationRecorder();
     for (const [key, session] of this.#sessions) stopped.#sessions.set(key, { ...session });
     stopped.closeGestures(beat);
+    stopped.keepWhatFollows(beat);
     return stopped.collectFinalizedLanes(beat);
   }
 

@@ -67,6 +67,8 @@ function ride(moved: AutomationLaneRecord, [start, end]: readonly [number, numbe
 test("what was recorded is back after the browser was killed while the song played, and only once", async () => {
   const [projectId, trackId] = [testId(815_002), testId(1)];
   const page = await openSongWithLanes(projectId, trackId);
+  const drawn = [0, 32].map((timeBeats) => ({ timeBeats, value: -6 }));
+  await replaceAutomationLanePoints(projectId, "volume", drawn);
 
   onTestFinished(followTransportForRecording());
   transportStore.getState().setTransportState({ isPlaying: true, currentTime: 0 });
@@ -89,7 +91,8 @@ test("what was recorded is back after the browser was killed while the song play
   page.intercept(null);
   expect((await recoverAutomation(projectId)).map(({ id }) => id).toSorted()).toEqual(["pan", "volume"]);
   expect(valuesAt("pan", 1.9, 2, 11.9)).toEqual([0, -0.5, -0.5]);
-  expect(valuesAt("volume", 4, 30)).toEqual([-20, -20]);
+  // Nobody could undo what a write pass replaces of the rest.
+  expect(valuesAt("volume", 4, 30)).toEqual([-20, -6]);
   expect(storage.length).toBe(0);
 
   // The browser was killed once more, before it had brought to the disk that this was saved.
