@@ -176,7 +176,7 @@ function withDeeds(
   const likely = isNamed ? [editsBehind(known, takesBack)] : findTakenBack(known, roots).map((id) => [id]);
   const clips = likely.some((ids) => ids.length > 0) ? clipsById(after) : is;
   const replay = replayer(known, new Set(likely.flat()));
-  const turned = likely.find((ids) => ids.length > 0 && leadsTo(known, ids, clips, roots, replay));
+  const turned = likely.find((ids) => ids.length > 0 && leadsTo(known, ids, clips, changed, replay));
   if (turned) return withTurned(known, edit, turned);
   // What others had deleted or trimmed off can come back in a new clip.
   const isMade = ops.some(({ type }) => type === "clip.create");
@@ -322,20 +322,21 @@ function editsBehind({ edits }: ClipHistory, ids: readonly string[]): readonly s
   return [...new Set(found.flatMap(({ id, turns }) => (turns.length > 0 ? turns : id)))];
 }
 
-/** Whether the clips are what they would be without the edits, or with them again. */
+/** Whether the clips, of which these have changed, are what they would be without the edits, or with them again. */
 function leadsTo(
   history: ClipHistory,
   turns: readonly string[],
   clips: ClipsById,
-  roots: ReadonlySet<string>,
+  changed: readonly string[],
   replay: Replay,
 ): boolean {
   const edits = history.edits.filter(({ id }) => turns.includes(id));
   const touched = new Set(edits.flatMap((edit) => [...edit.roots]));
-  if (!roots.isSubsetOf(touched)) return false;
+  if (!rootsOf(history, changed).isSubsetOf(touched)) return false;
   const after = runsOf(replay(turns, touched));
   const isReached = (ids: Iterable<string>) => isLike(after, clips, [...ids]);
-  return isReached(after.keys()) && isReached(runsOf(replay([], touched)).keys());
+  // One that is back and that neither has is somebody's new work in what was deleted.
+  return isReached(after.keys()) && isReached(runsOf(replay([], touched)).keys()) && isReached(changed);
 }
 
 function isLike(runs: Runs, clips: ClipsById, ids: readonly string[]): boolean {

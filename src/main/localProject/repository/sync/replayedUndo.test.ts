@@ -235,6 +235,27 @@ it("takes back a copy and its cut while others work in another clip", () => {
   expect(service.snapshot.clips.map(({ id }) => id)).toEqual([CLIP, LAST]);
 });
 
+it("brings all copies back that were deleted together, but for the one in which somebody has written apart, which is back already", () => {
+  const { service, devices } = connectDevices([openTestStore(), openTestStore()], testSnapshot({ clips: [verse] }));
+  const [here, there] = devices as [SyncedDevice, SyncedDevice];
+  const copyIds = [PIECE, LAST];
+  const copies = copyIds.map((newClipId, index) => {
+    return { type: "clip.duplicate", sourceClipId: CLIP, newClipId, startBeat: 16 * (index + 1) } as const;
+  });
+  here.edit(copies, "latest");
+  bringInStep(devices);
+  const deletions = copyIds.map((clipId) => ({ type: "clip.delete", clipId }) as const);
+  here.edit(deletions, "latest");
+  write(PIECE, "N: G4 @4:1 → 1")(there);
+  here.send();
+  here.receive();
+  bringInStep(devices);
+  expect(service.snapshot.clips.map(({ id }) => id)).toEqual([CLIP, PIECE]);
+  here.takeBack("undo");
+  bringInStep(devices);
+  expect(service.snapshot.clips.map(({ id }) => id)).toEqual([CLIP, PIECE, LAST]);
+});
+
 it.each([
   ["first", []],
   ["second in that place", [cut(CLIP, 8, LAST), undo]],
