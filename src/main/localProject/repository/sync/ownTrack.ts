@@ -51,7 +51,9 @@ export function onTracksOfTheirOwn(
   const deleted = deletedIds(waiting);
   const isTakenBack = (op: ProjectOperation) =>
     op.type === "clip.create" && deleted.has(op.clip.id) && !findClip(shown, op.clip.id);
-  if (ops.every((op) => room.has(op) || isTakenBack(op))) return null;
+  const rest = ops.filter((op) => !isTakenBack(op));
+  // What was cut for it stays cut, as it does where the take was only deleted.
+  if (rest.every((op) => room.has(op))) return rest.length > 0 && rest.length < ops.length ? rest : null;
   const made = locallyCreatedIds([...waiting, ...ops]);
   const trackOf = ({ clip }: OperationOf<"clip.create">) =>
     findTrack(present, clip.trackId) ??
@@ -204,8 +206,8 @@ function opsDividingClips(entry: WaitingEntry, waiting: readonly ProjectOperatio
   if (!receipt) return new Set();
   const [before, after] = [receipt.revert.beforeSnapshots.clips, receipt.revert.afterSnapshots.clips];
   const used = new Set(waiting.flatMap(targetsOf).map(({ id }) => id));
-  // One that comes back with the entry goes along, and has to leave that room there.
-  const own = new Set(ops.flatMap(createdIds));
+  // One that comes back with the entry goes along, as does one that only waits here, and has to leave that room there.
+  const own = new Set([...ops, ...waiting].flatMap(createdIds));
   const cuts = [...opsMakingRoom(entry)].filter((op) => op.type === "clip.update");
   const divided = ops.flatMap((op) => {
     const end = op.type === "clip.create" && !used.has(op.clip.id) && after[op.clip.id];

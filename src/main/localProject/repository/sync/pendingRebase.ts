@@ -54,6 +54,7 @@ import { asHeard, soundsSlippedHere, withoutTurns } from "./heardSounds.ts";
 import { deletedIds, takesClipBack } from "./keptWork.ts";
 import { usedClips } from "./lostCuts.ts";
 import { takeNotesBack, writeTakenBack } from "./notesHistory.ts";
+import { type OwnMoves, readOwnMoves, withOwnMoves } from "./ownMoves.ts";
 import { findRemadeParts, piecesMadeBy } from "./remadeParts.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
 import { waitingUndoReplayer } from "./replayedUndo.ts";
@@ -345,6 +346,8 @@ function tryPending(
   const appliedOps = new Map<string, readonly ProjectOperation[]>();
   const met = new Map<string, MetInstrument>();
   const replayUndo = waitingUndoReplayer(store, confirmed, pending);
+  let knownMoves: OwnMoves | undefined;
+  const ownMoves = () => (knownMoves ??= readOwnMoves(store, projectId, pending));
   const conflictedOps = unsettledOps(store, projectId, ["conflict"]);
   const piecesUnseenBy = piecesCutSince(store, confirmed, pending, former);
   const slippedSince = onceForEachRevision((entry) => soundsSlippedSince(store, entry));
@@ -406,7 +409,7 @@ function tryPending(
         carried.set(entry.id, { ops, foundClips: undefined, lostSounds: [], saved: { ...NOTHING_SAVED, lostUndos } });
         return ops;
       }
-      const fitting = carryEntryOver(snapshot, entry, {
+      const fitting = carryEntryOver(snapshot, withOwnMoves(snapshot, entry, ownMoves), {
         ...carryOptions,
         policy,
         takeBack(clip, op) {
