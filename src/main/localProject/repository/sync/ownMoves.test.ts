@@ -46,6 +46,13 @@ it.each<[string, (here: SyncedDevice) => void]>([
       here.edit([{ type: "clip.delete", clipId: OVER }], "latest");
     },
   ],
+  [
+    "something lies in the middle of the half of another clip",
+    (here) => {
+      cut(here, drums.id, 4);
+      paste(here, OVER, 8, 4);
+    },
+  ],
 ])("a copy whose place others have taken goes to a new track with all as it was arranged: %s", (_, arrange) => {
   const { devices } = connectDevices([openTestStore(), openTestStore()], testSnapshot({ clips: [drums] }));
   const [here, there] = devices as [SyncedDevice, SyncedDevice];

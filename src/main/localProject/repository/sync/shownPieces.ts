@@ -137,8 +137,13 @@ export function leaveShownPieces(
         (isResolvedCommand(metadata) ? undefined : findCutClip(confirmed, piece, receipt));
       if (!showing || ops.some(isAbout(showing))) return [op];
       // It may be deleted here before, alone or with its track.
-      const found = pending.slice(0, place).reduce((reached, each) => afterOps(reached, each.ops), confirmed);
-      if (!findClip(found, showing.id)) return [op];
+      // One by one: others may have taken the place of what else an entry makes.
+      const earlier = pending.slice(0, place).flatMap((each) => each.ops);
+      const found = earlier.reduce((reached, each) => afterOps(reached, [each]), confirmed);
+      const present = findClip(found, showing.id);
+      // Or its end was cut off before, and the piece off that.
+      const { tempo } = confirmed.project;
+      if (!present || !isUpTo(contentEnd(piece, tempo), contentEnd(present, tempo))) return [op];
       const later = pending.slice(place + 1).flatMap((each) => each.ops);
       // Cut off again, it would take more along than the piece had.
       if (!isResolvedCommand(metadata) && deletedIds(later).has(piece.id)) return [op];
