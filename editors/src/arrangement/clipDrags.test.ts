@@ -1,10 +1,12 @@
 import { whenChangesAreStored } from "@corvane/page/desktop";
+import { onHistoryNotice } from "@corvane/page/project/core";
+import { trimAudioClipOps } from "@corvane/page/project/edit";
 import { applyProjectOperations, type ClipRecord, entityVersion, type ProjectOperation } from "@corvane/project-ops";
 import { testAudioClip } from "@corvane/project-ops/testing/audioClips.ts";
 import { testClip, testSnapshot, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { songProject } from "../pianoRoll/testing/song.ts";
-import { AudioClipEditQueue, runWaitingAudioClipEdits } from "./clips/AudioClipEditQueue.ts";
+import { type AudioClipEdit, AudioClipEditQueue, runWaitingAudioClipEdits } from "./clips/AudioClipEditQueue.ts";
 import { canSplitClipAt, findAdjacentAudioClips } from "./clips/clipNeighbours.ts";
 import { assertFitsTrack, computeClipDragPreview } from "./clips/drag/clipDrag.ts";
 import type { ClipDragMode } from "./clips/drag/clipDragState.ts";
@@ -309,6 +311,28 @@ test("edits that wait for an earlier one are made before their project is left",
   stored.resolve();
   await Promise.all(edits);
   expect(updateClip).toHaveBeenCalledTimes(3);
+});
+
+test("says that an edit has ended the crossfade at the other end of the clip, which may be out of sight", async () => {
+  const clip = testAudioClip(1);
+  const crossfadeToNext = { nextClipId: uuid("c", 2), durationSeconds: 0.5 };
+  const joined = { ...clip, audioState: { ...clip.audioState!, crossfadeToNext } };
+  const queue = new AudioClipEditQueue({ readClip: () => joined, updateClip: async () => {} });
+  const told = vi.fn();
+  onTestFinished(onHistoryNotice(told));
+  const noticesAfter = async (edit: AudioClipEdit) => {
+    told.mockClear();
+    await queue.enqueue(clip.id, edit);
+    return told.mock.calls.length;
+  };
+  const { sourceStartSeconds, sourceDurationSeconds } = joined.audioState;
+  const shorter = sourceDurationSeconds / 2;
+  const trimTo = (seconds: number, edge: "trim-left" | "trim-right") =>
+    noticesAfter((current) => trimAudioClipOps(current, edge, seconds, 120));
+  expect(await trimTo(sourceStartSeconds + shorter, "trim-left")).toBe(1);
+  expect(await trimTo(sourceStartSeconds + shorter, "trim-right")).toBe(0);
+  const unjoined = { type: "clip.update", clipId: clip.id, patch: { audioState: clip.audioState! } } as const;
+  expect(await noticesAfter(() => [unjoined])).toBe(0);
 });
 
 test("audio clips are neighbours when they touch, and a clip is cut where both pieces are whole beats", () => {

@@ -58,12 +58,9 @@ function unsnapped(beat: number): number {
   return beat;
 }
 
-/**
- * Gives the clip a new source duration at its start: its end stays, with its crossfade into the next clip, and it
- * doesn't begin before beat 0.
- */
+/** Gives the clip a new source duration at its start: its end stays, and it doesn't begin before beat 0. */
 export function trimAudioWindowStart(clip: TrimmedClip, durationSeconds: number, tempo: ProjectTempo): ClipWindow {
-  const state = requireAudioState(clip);
+  const { crossfadeToNext, ...state } = requireAudioState(clip);
   const extensible = Math.min(audioSourceHandles(clip).beforeSeconds, audioBeatsToSeconds(clip.startBeat, tempo));
   const wanted = newDuration(state, durationSeconds, extensible);
   const removed = state.sourceDurationSeconds - wanted;

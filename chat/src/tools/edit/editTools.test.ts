@@ -508,7 +508,7 @@ it("speaks of automation that stays behind also when one call cuts a part out, a
     );
   };
   const recording = { trackName: "Track 2", clipName: "Clip 3", expectedVersion: clipOf(3).version };
-  expect(await warned({ op: "audio_trim_left", ...recording, sourceDurationSeconds: 1 })).toBeUndefined();
+  expect(await warned({ op: "audio_trim_left", ...recording, sourceDurationSeconds: 1 })).toEqual([]);
   const [trackName, expectedVersion] = ["Track 1", clipOf(1).version];
   expect(
     await warned(

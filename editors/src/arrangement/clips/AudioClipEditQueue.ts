@@ -4,6 +4,7 @@ import {
   type HistoryGesture,
   type HistoryPlace,
   isNewestGesture,
+  postHistoryNotice,
   reserveHistoryPlace,
 } from "@corvane/page/project/core";
 import { isRestoringHistory } from "@corvane/page/project/edit";
@@ -46,6 +47,21 @@ export function runWaitingAudioClipEdits(): void {
   for (const start of waiting) start();
 }
 
+const ENDED_CROSSFADE =
+  "This has also ended the crossfade into the next recording. To have it back, undo, or set it again.";
+
+/** Another stretch of its source ends a clip's crossfade, which may lie out of sight when the clip's end stays. */
+function endsFarCrossfade({ startBeat, lengthBeats, audioState: old }: ClipRecord, after: ClipEditFields): boolean {
+  if (!old?.crossfadeToNext || !after.audioState || after.audioState.crossfadeToNext) return false;
+  const { sourceStartSeconds, sourceDurationSeconds, reversed } = after.audioState;
+  const isSameStretch =
+    sourceStartSeconds === old.sourceStartSeconds &&
+    sourceDurationSeconds === old.sourceDurationSeconds &&
+    reversed === old.reversed;
+  const end = (after.startBeat ?? startBeat) + (after.lengthBeats ?? lengthBeats);
+  return !isSameStretch && Math.abs(end - startBeat - lengthBeats) < 1e-6;
+}
+
 /** Runs the edits of each clip one after the other, so that none collides with the one before it. */
 export class AudioClipEditQueue {
   private readonly ports: AudioClipEditPorts;
@@ -65,6 +81,7 @@ export class AudioClipEditQueue {
       const clip = this.requireClip(clipId);
       const current = { ...validateAudioClipEdit(clipId, edit(clip)), version: clip.version };
       await this.ports.updateClip(clipId, current, { ...options, gesture: place?.gesture });
+      if (endsFarCrossfade(clip, current)) postHistoryNotice({ type: "info", message: ENDED_CROSSFADE });
     };
     const tail = (before ? runAfter(before.tail, run) : run()).finally(place?.release);
     const entry = { projectedClip: { ...base, ...fields }, tail };

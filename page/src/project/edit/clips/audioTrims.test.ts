@@ -1,5 +1,4 @@
 import { type AudioClipStateV1, audioWindowLengthBeats, type ClipRecord } from "@corvane/project-ops";
-import { crossfadeTo } from "@corvane/project-ops/testing/audioClips.ts";
 import { describe, expect, it } from "vitest";
 import { testClip } from "../../core/testing/projects.ts";
 import {
@@ -55,14 +54,6 @@ describe("an audio clip's edge", () => {
     expect(after(clip, slipAudioSourceOps(clip, 1, TEMPO))).toEqual([8, 4, 3, 7]);
     expect(after(clip, setAudioSourceStartOps(clip, 99, TEMPO))).toEqual([8, 4, 6, 10]);
     expect(() => setAudioSourceStartOps(testClip(1, 1), 0, TEMPO)).toThrow('Clip "Clip 1" is not an editable audio');
-  });
-
-  it("keeps the crossfade there when the source slips or the clip's other edge moves", () => {
-    const clip = clipOf();
-    const joined = { ...clip, audioState: { ...clip.audioState!, ...crossfadeTo(2) } };
-    for (const [op] of [slipAudioSourceOps(joined, 1, TEMPO), trimAudioClipOps(joined, "trim-left", 3, TEMPO)]) {
-      expect(op!.patch.audioState).toMatchObject(crossfadeTo(2));
-    }
   });
 });
 

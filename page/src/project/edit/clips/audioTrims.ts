@@ -82,12 +82,9 @@ export function setAudioSourceDurationOps(clip: ClipRecord, seconds: number, tem
   return trimAudioClipOps(clip, "trim-right", sourceStartSeconds + seconds, tempo);
 }
 
-/**
- * Plays another stretch of the same length, in the same place of the arrangement. Its crossfade into the next clip stays
- * as long as enough of the source is left behind that stretch.
- */
+/** Plays another stretch of the same length, in the same place of the arrangement. */
 export function setAudioSourceStartOps(clip: ClipRecord, seconds: number, tempo: ProjectTempo): ClipUpdateOps {
-  const state = requireEditableAudioClip(clip);
+  const { crossfadeToNext, ...state } = requireEditableAudioClip(clip);
   const assetSeconds = knownDuration(clip.asset) ?? sourceWindowEnd(state);
   const latestStart = Math.max(0, assetSeconds - state.sourceDurationSeconds);
   const sourceStartSeconds = Math.min(Math.max(0, seconds), latestStart);
