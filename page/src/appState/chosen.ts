@@ -42,7 +42,9 @@ export function restoreChosen(chosen: Chosen): void {
     selectionStore.setState({ clipOpenWithTrack, pickedClipIds });
     // A copy that is gone had taken it along. Pasted once more, it goes where it went before.
     const broughtTo = view.arrangementCursor?.broughtToClipId;
-    if (broughtTo && !view.entities.clips.has(broughtTo)) {
+    // What was cut has its own way back.
+    const isCopyMeant = isCursorAtUndoneCopy() && !chosen.arrangementCursor?.isWhereCut;
+    if (broughtTo && !view.entities.clips.has(broughtTo) && !isCopyMeant) {
       selectionStore.getState().setArrangementCursor(chosen.arrangementCursor);
     }
     const shell = shellStore.getState();
@@ -50,4 +52,15 @@ export function restoreChosen(chosen: Chosen): void {
     shell.setWorkspaceFocusTarget(editor);
     shell.setSelectedContextArea(areTracksMeant ? "tracks" : editor);
   });
+}
+
+/**
+ * Who copies a take and undoes it, to have it on another track beside what it had replaced, wants it there in the same time.
+ * Until the user points elsewhere, the cursor stays where the take was.
+ */
+export function isCursorAtUndoneCopy(): boolean {
+  const { arrangementCursor: cursor, arrangementClipboard, entities } = getAppView();
+  const copied = arrangementClipboard?.clip;
+  if (!cursor?.broughtToClipId || entities.clips.has(cursor.broughtToClipId)) return false;
+  return copied?.trackId === cursor.trackId && copied.startBeat === cursor.beat;
 }

@@ -18,7 +18,7 @@ export {
   visibleAudioWindow,
 } from "./audioClipWindows.ts";
 export { advanceAudioGeneration } from "./audioProjection.ts";
-export { readChosen } from "./chosen.ts";
+export { isCursorAtUndoneCopy, readChosen } from "./chosen.ts";
 export {
   type CompositionPatch,
   type CompositionSettings,

@@ -14,6 +14,7 @@ import {
 } from "@corvane/page/project/core/testing";
 import {
   applyClipUpdate,
+  createMidiClip,
   createMidiTrack,
   deleteTrack,
   importTracksAndClips,
@@ -335,6 +336,21 @@ test("the key after an undo or redo needn't wait for the store: it is for what i
     expect(early, name).toEqual([before, after]);
     await undoLastChange();
   }
+});
+
+test("what was copied and undone goes to another track in the same time, and not to the clip that is chosen again", async () => {
+  const clips = [testClip(11, 1, { startBeat: 40 })];
+  await openProject(testProject(testId(950_005), [testTrack(1), testTrack(2), testTrack(3)], clips));
+  takeKeys("arrangement");
+  chooseClip(testId(11));
+  await createMidiClip(testId(2), { startBeat: 12 });
+  await press("edit.copy");
+  await undoLastChange();
+  expect(readMeant()).toBe(`clips ${testId(11)}`);
+  clickSelectTrack(testId(3));
+  await press("edit.paste");
+  const pasted = [...getProjectView().clips.values()].find(({ trackId }) => trackId === testId(3));
+  expect(pasted?.startBeat).toBe(12);
 });
 
 test("an undo of a drag chooses the clip that was dragged, and not the one that had been chosen before it", async () => {

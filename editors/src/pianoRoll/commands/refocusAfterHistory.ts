@@ -1,4 +1,4 @@
-import { shellStore } from "@corvane/page/appState";
+import { isCursorAtUndoneCopy, shellStore } from "@corvane/page/appState";
 import { bringCursorToChosenClip, onHistoryApplied } from "@corvane/page/project/edit";
 import { editingStore, NO_TRANSFORMS } from "../model/selection/editingSlice.ts";
 import { EMPTY_NOTE_SELECTION } from "../model/selection/noteSelection.ts";
@@ -10,7 +10,7 @@ import { EMPTY_NOTE_SELECTION } from "../model/selection/noteSelection.ts";
 export const installNoteEditHistoryRefocus = (): (() => void) =>
   onHistoryApplied(({ label }) => {
     if (label !== "note-edit" && label !== "arrangement") return;
-    bringCursorToChosenClip();
+    if (!isCursorAtUndoneCopy()) bringCursorToChosenClip();
     // Whoever had selected notes, and undid something in the arrangement, doesn't mean their whole clip now.
     if (editingStore.getState().noteSelection.addresses.length > 0) {
       const { setWorkspaceFocusTarget, setSelectedContextArea } = shellStore.getState();

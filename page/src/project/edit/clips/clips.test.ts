@@ -343,6 +343,15 @@ describe("a copy", () => {
     expect(await pasteClip()).toMatchObject({ trackId: BASS, startBeat: 4 });
   });
 
+  it("of what was undone since goes to another track in the same time, and not to where the cursor had been before", async () => {
+    setCursor(KEYS, 40);
+    const { id } = await createMidiClip(KEYS, { startBeat: 12 });
+    selectionStore.getState().copyClipToArrangementClipboard(id);
+    await undoLastChange();
+    selectTrack(BASS);
+    expect(await pasteClip()).toMatchObject({ trackId: BASS, startBeat: 12 });
+  });
+
   it("has its track selected alone, however it came there", async () => {
     selectTrack(KEYS);
     await duplicateClip(VERSE);
