@@ -24,6 +24,7 @@ import { joinNotesOfOthers } from "./joinedNotes.ts";
 import { deletedIds, keepWorkOfOthers } from "./keptWork.ts";
 import { type LostCutOptions, leaveLostCuts } from "./lostCuts.ts";
 import { tellLostEnds } from "./lostEnds.ts";
+import { type OwnMoves, withoutOwnMoves } from "./ownMoves.ts";
 import { type ReturnOptions, returnClipsFor } from "./returnedClips.ts";
 import { besideSameTracks, onLaterTracks, returnTracksFor, withoutStandingTracks } from "./returnedTracks.ts";
 import { leaveTrimsOfJoined, type UncutPiece } from "./samePieces.ts";
@@ -41,6 +42,8 @@ export interface CarryOptions
   readonly takeBack: TakeNotesBack;
   /** Whether other waiting entries have to do with a clip. */
   readonly isUsed: (clipId: string) => boolean;
+  /** See `readOwnMoves`. */
+  readonly ownMoves: () => OwnMoves;
 }
 
 /** What is back, or stays, because somebody else has worked in it. */
@@ -73,7 +76,8 @@ export function carryEntryOver(
 ): CarriedEntry {
   const { ops: waiting, metadata } = inMeterOfToday(present, entry);
   const { heard: live, asItIs } = asHeard(present, metadata, options);
-  const { room, ops } = leaveMovedClips(live, withoutTurns(waiting), metadata, options.isUsed, options.piecesOf);
+  const placedHere = withoutOwnMoves(live, metadata, options.ownMoves);
+  const { room, ops } = leaveMovedClips(placedHere, withoutTurns(waiting), metadata, options.isUsed, options.piecesOf);
   const cut = leaveLostCuts(live, withMovedCuts(live, ops, metadata, options), options);
   const copied = withCopiesOfTheirOwn(present, cut.ops, metadata, options);
   const moved = carryMovesOver(live, copied, metadata, options.piecesOf);

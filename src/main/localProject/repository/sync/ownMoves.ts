@@ -1,9 +1,8 @@
-import type { LocalProjectOperation } from "@corvane/agent";
+import type { LocalProjectOperation, OperationMetadata } from "@corvane/agent";
 import { type ClipRecord, type EngineProjectSnapshot, findClip } from "@corvane/project-ops";
-import { readLocalMutationReceipt, withLocalMutationReceipt } from "../../mutationReceipt.ts";
+import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { confirmedClipEditsSince } from "./acceptedOperations.ts";
-import type { WaitingEntry } from "./carriedNotes.ts";
 
 /** The track for which a clip was made here, and the one that it got since others had taken its place. */
 interface OwnMove {
@@ -36,30 +35,21 @@ export function readOwnMoves(
 }
 
 /**
- * The entry as if it had found such clips on their new tracks: otherwise it would seem that others have moved them there, and what
- * it does with them would be left undone.
+ * The project with such clips on the tracks for which they were made, as the entry had found them: otherwise it would seem that
+ * others have moved them, and what it does with them would be left undone.
  */
-export function withOwnMoves(
+export function withoutOwnMoves(
   live: EngineProjectSnapshot,
-  entry: WaitingEntry,
+  metadata: OperationMetadata | undefined,
   findMoves: () => OwnMoves,
-): WaitingEntry {
-  const receipt = readLocalMutationReceipt(entry.metadata);
-  if (!receipt) return entry;
-  const { beforeSnapshots, afterSnapshots } = receipt.revert;
-  const trackOf = ({ id, trackId }: ClipRecord) => findClip(live, id)?.trackId ?? trackId;
-  if (Object.values(beforeSnapshots.clips).every((clip) => trackOf(clip) === clip.trackId)) return entry;
+): EngineProjectSnapshot {
+  const found = Object.values(readLocalMutationReceipt(metadata)?.revert.beforeSnapshots.clips ?? {});
+  const isElsewhere = ({ id, trackId }: ClipRecord) => (findClip(live, id)?.trackId ?? trackId) !== trackId;
+  if (!found.some(isElsewhere)) return live;
   const moves = findMoves();
-  const moved = (clip: ClipRecord): ClipRecord => {
-    const { from, to } = moves.get(clip.id) ?? {};
-    const isThere = (findClip(live, clip.id)?.trackId ?? to) === to;
-    return to && isThere && clip.trackId === from ? { ...clip, trackId: to } : clip;
-  };
-  const withMoved = (side: typeof beforeSnapshots) => ({
-    ...side,
-    clips: Object.fromEntries(Object.entries(side.clips).map(([id, clip]) => [id, moved(clip)])),
+  const clips = live.clips.map((clip) => {
+    const move = moves.get(clip.id);
+    return move?.to === clip.trackId ? { ...clip, trackId: move.from } : clip;
   });
-  const sides = { beforeSnapshots: withMoved(beforeSnapshots), afterSnapshots: withMoved(afterSnapshots) };
-  const revert = { ...receipt.revert, ...sides };
-  return { ...entry, metadata: withLocalMutationReceipt(entry.metadata, { ...receipt, revert }) };
+  return { ...live, clips };
 }

@@ -54,7 +54,7 @@ import { asHeard, soundsSlippedHere, withoutTurns } from "./heardSounds.ts";
 import { deletedIds, takesClipBack } from "./keptWork.ts";
 import { usedClips } from "./lostCuts.ts";
 import { takeNotesBack, writeTakenBack } from "./notesHistory.ts";
-import { type OwnMoves, readOwnMoves, withOwnMoves } from "./ownMoves.ts";
+import { type OwnMoves, readOwnMoves } from "./ownMoves.ts";
 import { findRemadeParts, piecesMadeBy } from "./remadeParts.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
 import { waitingUndoReplayer } from "./replayedUndo.ts";
@@ -409,7 +409,7 @@ function tryPending(
         carried.set(entry.id, { ops, foundClips: undefined, lostSounds: [], saved: { ...NOTHING_SAVED, lostUndos } });
         return ops;
       }
-      const fitting = carryEntryOver(snapshot, withOwnMoves(snapshot, entry, ownMoves), {
+      const fitting = carryEntryOver(snapshot, entry, {
         ...carryOptions,
         policy,
         takeBack(clip, op) {
@@ -425,6 +425,7 @@ function tryPending(
         laterClips: laterClipsOf(entry),
         piecesOf: piecesUnseenBy(entry),
         slippedSounds: slippedSince(entry),
+        ownMoves,
         isUsed: (clipId) => pending.some((other) => other !== entry && JSON.stringify(other.ops).includes(clipId)),
       });
       const own = { ...fitting, ops: withReturnedPartsAlong(store, snapshot, entry, fitting.ops) };
