@@ -18,13 +18,19 @@ test("an undo and a redo say what they have changed where nobody sees it", async
     submitProjectOps(projectId, [{ type: "track.update", trackId, updates }], {}, { history: { label: "mixer" } });
   await set({ volume: 0.4 });
   await set({ effects: { insertOrder: ["reverb"], reverb: { enabled: true } } });
+  await set({ name: "Low end" });
+  await set({ instrumentId: "FeltPiano", presetId: "FeltPiano:default", deviceKind: "sampler" });
 
+  await undoLastChange();
+  await undoLastChange();
   await undoLastChange();
   await redoLastChange();
   await undoLastChange();
   seen.push("header");
   await undoLastChange();
   expect(said).toEqual([
+    "Undone: a change to the instrument of “Low end”.",
+    "Undone: a change to the name of “Bass”.",
     "Undone: a change to the effects of “Bass”.",
     "Redone: a change to the effects of “Bass”.",
     "Undone: a change to the effects of “Bass”.",

@@ -7,7 +7,7 @@ interface SettingChange {
   readonly trackId: string;
   /** As the user calls it. */
   readonly name: string;
-  readonly seenIn: "header" | "devices" | "lanes";
+  readonly seenIn: "header" | "instrument" | "devices" | "lanes";
 }
 
 const SETTINGS = [
@@ -15,7 +15,11 @@ const SETTINGS = [
   { field: "pan", name: "pan", seenIn: "header" },
   { field: "muted", name: "mute", seenIn: "header" },
   { field: "solo", name: "solo", seenIn: "header" },
+  { field: "name", name: "name", seenIn: "header" },
+  { field: "colorIndex", name: "color", seenIn: "header" },
   { field: "effects", name: "effects", seenIn: "devices" },
+  // Another one often has other settings, too: the first that differs tells where it is seen.
+  { field: "instrumentId", name: "instrument", seenIn: "instrument" },
   { field: "instrumentSource", name: "instrument", seenIn: "devices" },
 ] as const satisfies readonly (Omit<SettingChange, "trackId"> & { readonly field: keyof TrackRecord })[];
 
@@ -55,9 +59,11 @@ function findSettingChanges(before: AppView["entities"], after: AppView["entitie
 
 function isInView({ trackId, seenIn }: SettingChange): boolean {
   const track = `[data-track-id="${CSS.escape(trackId)}"]`;
+  const devices = getAppView().trackId === trackId ? ".detail-devices" : "";
   const places = {
     header: `.track-header${track}, .channel-strip${track}`,
-    devices: getAppView().trackId === trackId ? ".detail-devices" : "",
+    instrument: [`.track-header${track}`, devices].filter(Boolean).join(", "),
+    devices,
     lanes: `.track-header${track} .track-automation`,
   };
   const selector = places[seenIn];
