@@ -21,9 +21,10 @@ export const finishRecordingBeforeLeaving = (projectId: string): Promise<boolean
  */
 export async function finishRecording(projectId: string, ending?: TakeEnding): Promise<boolean> {
   if (!projectId || getAppView().projectId !== projectId) return true;
+  // A take that ends stops the song, and what was recorded into lanes is written at once.
+  if (ending?.isLeftBehind) keepRestOfLanes();
   // The take has to end before the song does: it is measured by it.
   const finished = finishTake(ending);
-  if (ending?.isLeftBehind) keepRestOfLanes();
   await stopTransportPlayback();
   await finishAutomationRecording();
   return finished;

@@ -6,7 +6,7 @@ import { isRecordingBusy, isTakeRunning, recordingStore } from "./recordingSlice
 
 export interface TakeEnding {
   readonly stopTransport?: boolean;
-  /** Its project is about to be left, after which nothing can be undone: the take replaces nothing. */
+  /** Its project is about to be left, after which nothing can be undone: a sound or an empty take replaces nothing. */
   readonly isLeftBehind?: boolean;
 }
 
