@@ -358,13 +358,16 @@ it("says that a lane for a later part of the song also changes what plays before
   const clip = { op: "create", trackName: "Track 3", clipName: "Verse", startBeat: 32, lengthBeats: 4 };
   await call("edit_arrangement", { operations: [clip] });
   const soften = (id: string, ...beats: number[]) => {
-    const points = beats.map((timeBeats) => ({ timeBeats, value: timeBeats < 64 ? 0 : -9, curveToNext: "step" }));
+    const points = beats.map((timeBeats) => ({ timeBeats, value: timeBeats === 60 ? 0 : -9, curveToNext: "step" }));
     const lane = { id, trackId: "Track 3", target: { kind: "track", trackId: "Track 3", param: "volume" }, points };
     return call("edit_automation", { operations: [{ op: "create_lane", lane }] });
   };
   const early = /^Lane "break" also holds -9 before its first point, .* to beat 64, where it was 0\./;
   expect(await soften("break", 64, 80)).toMatchObject({ data: { warnings: [expect.stringMatching(early)] } });
   await call("edit_automation", { operations: [{ op: "delete_lane", laneId: "break" }] });
+  // The clip begins a touch before its beat, as a take does.
+  expect((await soften("take", 32.2)).data).not.toHaveProperty("warnings");
+  await call("edit_automation", { operations: [{ op: "delete_lane", laneId: "take" }] });
   expect((await soften("held", 60, 64)).data).not.toHaveProperty("warnings");
   const point = { timeBeats: 48, value: -5, curveToNext: "step" };
   expect(await call("edit_automation", { operations: [{ op: "add_point", laneId: "held", point }] })).toMatchObject({
@@ -378,6 +381,14 @@ it("says that a lane for a later part of the song also changes what plays before
   expect(await call("edit_automation", { operations: [{ op: "create_lane", lane }] })).toMatchObject({
     data: { warnings: [expect.stringMatching(/^Lane "dull" also holds 500 .* at which it isn't heard\.$/)] },
   });
+  const throwIn = { ...lane, id: "throw", target: { ...target, param: "mix" }, points: [{ timeBeats: 64, value: 0 }] };
+  expect(await call("edit_automation", { operations: [{ op: "create_lane", lane: throwIn }] })).toMatchObject({
+    data: { warnings: [expect.stringMatching(/^Lane "throw" also holds 0 .* leave it so\.$/)] },
+  });
+  const setEnabled = (enabled: boolean) =>
+    call("edit_automation", { operations: [{ op: "set_enabled", laneId: "dull", enabled }] });
+  await setEnabled(false);
+  expect((await setEnabled(true)).data).not.toHaveProperty("warnings");
 });
 
 it("says that a clip was put behind a fade-out, where nothing is heard", async () => {

@@ -26,7 +26,9 @@ export function unaskedChanges({ ops, affected }: ProjectMutationReceipt, after:
     ...pointsLeftBehind(ops, after, before),
     ...lanesThatMoveOnlyIn(after, before).flatMap((lane) => {
       const left = leftSetting(lane, after);
-      return left.length > 0 ? left : valueBeforeFirstPoint(lane, valueSetFor(lane, after), after);
+      // One that is only switched on is meant as it was drawn.
+      const wasDrawn = before.automationLanes?.some(({ id, points }) => id === lane.id && points.length > 0);
+      return left.length > 0 || wasDrawn ? left : valueBeforeFirstPoint(lane, valueSetFor(lane, after), after);
     }),
     ...earlierStarts(after, before),
     ...lanesThatMoveOnlyIn(before, after).flatMap((lane) => valueWithoutLane(lane, after)),
@@ -194,14 +196,20 @@ function valueBeforeFirstPoint({ id, trackId, target, points }: AutomationLaneRe
   const [first] = points;
   const near = settingOf(target, after)?.near ?? Math.abs(was) / 50;
   if (!first || Math.abs(first.value - was) <= near) return [];
+  // A take may begin a touch before its beat, at which it is faded in.
   const isHeard = (clip: ClipRecord) =>
-    (trackId === null || clip.trackId === trackId) && clip.startBeat < first.timeBeats;
+    (trackId === null || clip.trackId === trackId) && clip.startBeat + 0.5 < first.timeBeats;
   if (!after.clips.some(isHeard)) return [];
-  const isEffect = target.kind === "effect" || target.kind === "effectInstance";
-  const open = " An effect that was added for the later part alone needs a value there at which it isn't heard.";
   return [
-    `Lane "${id}" also holds ${toShortNumber(first.value)} before its first point, from the start of the song to beat ${first.timeBeats}, where it was ${toShortNumber(was)}. If what plays there is to stay as it was, add_point with timeBeats 0, value ${toShortNumber(was)} and curveToNext "step".${isEffect ? open : ""}`,
+    `Lane "${id}" also holds ${toShortNumber(first.value)} before its first point, from the start of the song to beat ${first.timeBeats}, where it was ${toShortNumber(was)}. If what plays there is to stay as it was, add_point with timeBeats 0, value ${toShortNumber(was)} and curveToNext "step".${ofNewEffect(target, first.value)}`,
   ];
+}
+
+function ofNewEffect(target: AutomationTarget, value: number): string {
+  if (target.kind !== "effect" && target.kind !== "effectInstance") return "";
+  return value === 0 && ["wet", "mix"].includes(target.param)
+    ? " If the effect was added for the later part alone, leave it so."
+    : " An effect that was added for the later part alone needs a value there at which it isn't heard.";
 }
 
 /** A lane that began later in the song has got a point before that. */
