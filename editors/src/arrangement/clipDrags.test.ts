@@ -1,12 +1,22 @@
+import { getAppView } from "@corvane/page/appState";
 import { whenChangesAreStored } from "@corvane/page/desktop";
 import { onHistoryNotice } from "@corvane/page/project/core";
-import { trimAudioClipOps } from "@corvane/page/project/edit";
-import { applyProjectOperations, type ClipRecord, entityVersion, type ProjectOperation } from "@corvane/project-ops";
-import { testAudioClip } from "@corvane/project-ops/testing/audioClips.ts";
+import { openProject, openStudioPage } from "@corvane/page/project/core/testing";
+import { applyClipUpdate, slipAudioSourceOps, trimAudioClipOps } from "@corvane/page/project/edit";
+import {
+  type AudioClipStateV1,
+  applyProjectOperations,
+  buildAudioClipGainOps,
+  type ClipRecord,
+  entityVersion,
+  type ProjectOperation,
+} from "@corvane/project-ops";
+import { crossfadeTo, testAudioClip } from "@corvane/project-ops/testing/audioClips.ts";
 import { testClip, testSnapshot, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { songProject } from "../pianoRoll/testing/song.ts";
 import { type AudioClipEdit, AudioClipEditQueue, runWaitingAudioClipEdits } from "./clips/AudioClipEditQueue.ts";
+import { unlessAtLimit } from "./clips/audioClipEdit.ts";
 import { canSplitClipAt, findAdjacentAudioClips } from "./clips/clipNeighbours.ts";
 import { assertFitsTrack, computeClipDragPreview } from "./clips/drag/clipDrag.ts";
 import type { ClipDragMode } from "./clips/drag/clipDragState.ts";
@@ -273,7 +283,7 @@ test("edits of one clip wait for each other, and each begins with the clip as it
     if (fields.startBeat === 2) throw new Error("refused");
     clip = { ...clip, ...fields, version: entityVersion(Number(clip.version) + 1) };
   });
-  const queue = new AudioClipEditQueue({ readClip: (id) => (id === clip.id ? clip : undefined), updateClip });
+  const queue = new AudioClipEditQueue({ readClips: () => new Map([[clip.id, clip]]), updateClip });
   const add = (beats: number) =>
     queue.enqueue(clip.id, ({ id, startBeat }) => [
       { type: "clip.update", clipId: id, patch: { startBeat: startBeat + beats } },
@@ -299,7 +309,7 @@ test("edits that wait for an earlier one are made before their project is left",
     song.set(id, { ...song.get(id)!, ...fields });
     return stored.promise;
   });
-  const queue = new AudioClipEditQueue({ readClip: (id) => song.get(id), updateClip });
+  const queue = new AudioClipEditQueue({ readClips: () => song, updateClip });
   const edits = [1, 2, 4].map((beats) =>
     queue.enqueue(clip!.id, ({ id, startBeat }) => [
       { type: "clip.update", clipId: id, patch: { startBeat: startBeat + beats } },
@@ -313,26 +323,37 @@ test("edits that wait for an earlier one are made before their project is left",
   expect(updateClip).toHaveBeenCalledTimes(3);
 });
 
-test("says that an edit has ended the crossfade at the other end of the clip, which may be out of sight", async () => {
-  const clip = testAudioClip(1);
-  const crossfadeToNext = { nextClipId: uuid("c", 2), durationSeconds: 0.5 };
-  const joined = { ...clip, audioState: { ...clip.audioState!, crossfadeToNext } };
-  const queue = new AudioClipEditQueue({ readClip: () => joined, updateClip: async () => {} });
+test("says that an edit has ended a crossfade at an edge that stays, and keeps them where nothing can move", async () => {
+  const page = await openStudioPage();
+  onTestFinished(() => page.close());
   const told = vi.fn();
   onTestFinished(onHistoryNotice(told));
-  const noticesAfter = async (edit: AudioClipEdit) => {
+  const queue = new AudioClipEditQueue({
+    readClips: () => getAppView().entities.clips,
+    updateClip: applyClipUpdate,
+  });
+  /** How many notices came, and which of the crossfades into the edited clip and behind it are left. */
+  const after = async (edit: AudioClipEdit, state: Partial<AudioClipStateV1> = crossfadeTo(3, 0.5)) => {
     told.mockClear();
-    await queue.enqueue(clip.id, edit);
-    return told.mock.calls.length;
+    const clips = [
+      testAudioClip(1, crossfadeTo(2, 0.5)),
+      testAudioClip(2, state, { startBeat: 4 }),
+      testAudioClip(3, {}, { startBeat: 8 }),
+    ];
+    const snapshot = testSnapshot({ tracks: [testTrack(1, { trackKind: "audio" })], clips });
+    const projectId = crypto.randomUUID();
+    await openProject({ ...snapshot, projectId, project: { ...snapshot.project, id: projectId } });
+    await queue.enqueue(uuid("c", 2), edit);
+    const { clips: now } = getAppView().entities;
+    return [told.mock.calls.length, ...[1, 2].filter((n) => now.get(uuid("c", n))?.audioState?.crossfadeToNext)];
   };
-  const { sourceStartSeconds, sourceDurationSeconds } = joined.audioState;
-  const shorter = sourceDurationSeconds / 2;
-  const trimTo = (seconds: number, edge: "trim-left" | "trim-right") =>
-    noticesAfter((current) => trimAudioClipOps(current, edge, seconds, 120));
-  expect(await trimTo(sourceStartSeconds + shorter, "trim-left")).toBe(1);
-  expect(await trimTo(sourceStartSeconds + shorter, "trim-right")).toBe(0);
-  const unjoined = { type: "clip.update", clipId: clip.id, patch: { audioState: clip.audioState! } } as const;
-  expect(await noticesAfter(() => [unjoined])).toBe(0);
+  expect(await after((clip) => trimAudioClipOps(clip, "trim-left", 5, 120))).toEqual([1]);
+  expect(await after((clip) => trimAudioClipOps(clip, "trim-right", 5, 120))).toEqual([0, 1]);
+  expect(await after((clip) => buildAudioClipGainOps(clip, -3, 120))).toEqual([0, 1, 2]);
+  // Nothing is hidden any more that could be faded in.
+  expect(await after((clip) => slipAudioSourceOps(clip, -4, 120), {})).toEqual([1]);
+  const slipOn = (clip: ClipRecord) => unlessAtLimit(clip, slipAudioSourceOps(clip, 1, 120));
+  expect(await after(slipOn, { sourceStartSeconds: 8, ...crossfadeTo(3, 0.5) })).toEqual([0, 1, 2]);
 });
 
 test("audio clips are neighbours when they touch, and a clip is cut where both pieces are whole beats", () => {

@@ -10,7 +10,7 @@ import {
   type ProjectTempo,
 } from "@corvane/project-ops";
 import { type CSSProperties, type PointerEvent, type Ref, type RefObject, useEffect, useMemo, useRef } from "react";
-import type { AudioClipPreview } from "../clips/audioClipEdit.ts";
+import { type AudioClipPreview, unlessAtLimit } from "../clips/audioClipEdit.ts";
 import { useMissingSounds } from "../waveform/missingSounds.ts";
 import { EMPTY_PEAKS, slicePeaksForRange } from "../waveform/peaks.ts";
 import type { PeakCacheView } from "../waveform/usePeakCacheEntry.ts";
@@ -245,11 +245,15 @@ function Handles(props: HandlesProps) {
     isDragged: drag?.mode === mode,
     onPointerDown: (event: PointerEvent<HTMLElement>) => beginDrag(mode, event),
     onStep(seconds: number) {
-      if (mode === "slip") {
-        runEdit(clip.id, (current) => slipAudioSourceOps(current, seconds, tempo), "Failed to slip audio source");
-      } else {
-        runEdit(clip.id, (current) => nudgeAudioTrimEdge(current, mode, seconds, tempo), "Failed to trim audio source");
-      }
+      const move = (current: ClipRecord) =>
+        mode === "slip"
+          ? slipAudioSourceOps(current, seconds, tempo)
+          : nudgeAudioTrimEdge(current, mode, seconds, tempo);
+      runEdit(
+        clip.id,
+        (current) => unlessAtLimit(current, move(current)),
+        `Failed to ${mode === "slip" ? "slip" : "trim"} audio source`,
+      );
     },
   });
   const trimPlace = (x: number) => {

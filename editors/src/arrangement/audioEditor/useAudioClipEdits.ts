@@ -13,7 +13,7 @@ export function useAudioClipEdits(): RunAudioClipEdit {
   const [queue] = useState(
     () =>
       new AudioClipEditQueue({
-        readClip: (clipId) => getAppView().entities.clips.get(clipId),
+        readClips: () => getAppView().entities.clips,
         updateClip: applyClipUpdate,
       }),
   );

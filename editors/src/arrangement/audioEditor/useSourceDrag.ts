@@ -13,7 +13,7 @@ import {
   valuesEqual,
 } from "@corvane/project-ops";
 import { type PointerEvent, type RefObject, useEffect, useRef, useState } from "react";
-import { type AudioClipPreview, buildAudioClipEditPreview } from "../clips/audioClipEdit.ts";
+import { type AudioClipPreview, buildAudioClipEditPreview, unlessAtLimit } from "../clips/audioClipEdit.ts";
 import type { AudioEditMode } from "./AudioClipEditorHeader.tsx";
 import { pixelsToSeconds } from "./clipView.ts";
 import type { RunAudioClipEdit } from "./useAudioClipEdits.ts";
@@ -64,7 +64,7 @@ export function useSourceDrag(context: SourceDragContext) {
         mode === "slip"
           ? slipAudioSourceOps(clip, slipped, tempo)
           : trimAudioClipOps(clip, mode, pixelsToSeconds(clientX - left, view.viewStart, visible, width), tempo);
-      return buildAudioClipEditPreview(clip, operations);
+      return buildAudioClipEditPreview(clip, unlessAtLimit(clip, operations));
     }
     let preview = original;
     cancel.current?.();

@@ -10,7 +10,7 @@ import {
 import { isRestoringHistory } from "@corvane/page/project/edit";
 import type { ClipRecord, ProjectOperation } from "@corvane/project-ops";
 import { beginValueGesture } from "../../automation/index.ts";
-import { type ClipEditFields, validateAudioClipEdit } from "./audioClipEdit.ts";
+import { type ClipEditFields, isSameStretch, validateAudioClipEdit } from "./audioClipEdit.ts";
 
 /** Works an edit out from the clip as it then is. */
 export type AudioClipEdit = (clip: ClipRecord) => readonly ProjectOperation[];
@@ -21,7 +21,7 @@ interface AudioClipEditOptions {
 }
 
 interface AudioClipEditPorts {
-  readonly readClip: (clipId: string) => ClipRecord | undefined;
+  readonly readClips: () => ReadonlyMap<string, ClipRecord>;
   /** Ends when the change is accepted. */
   readonly updateClip: (
     clipId: string,
@@ -48,18 +48,18 @@ export function runWaitingAudioClipEdits(): void {
 }
 
 const ENDED_CROSSFADE =
-  "This has also ended the crossfade into the next recording. To have it back, undo, or set it again.";
+  "This has also ended a crossfade with the recording beside it. To have it back, undo, or set it again.";
 
-/** Another stretch of its source ends a clip's crossfade, which may lie out of sight when the clip's end stays. */
-function endsFarCrossfade({ startBeat, lengthBeats, audioState: old }: ClipRecord, after: ClipEditFields): boolean {
-  if (!old?.crossfadeToNext || !after.audioState || after.audioState.crossfadeToNext) return false;
-  const { sourceStartSeconds, sourceDurationSeconds, reversed } = after.audioState;
-  const isSameStretch =
-    sourceStartSeconds === old.sourceStartSeconds &&
-    sourceDurationSeconds === old.sourceDurationSeconds &&
-    reversed === old.reversed;
-  const end = (after.startBeat ?? startBeat) + (after.lengthBeats ?? lengthBeats);
-  return !isSameStretch && Math.abs(end - startBeat - lengthBeats) < 1e-6;
+/**
+ * Another stretch of its source ends a clip's crossfade into the next one, and the one into it where too little is hidden
+ * there by now. It may lie out of sight when that edge stays.
+ */
+function endsFarCrossfade(clip: ClipRecord, edit: ClipEditFields, isFadeInGone: boolean): boolean {
+  if (!edit.audioState || isSameStretch(clip.audioState, edit.audioState)) return false;
+  const { startBeat = clip.startBeat, lengthBeats = clip.lengthBeats } = edit;
+  const isEndKept = Math.abs(startBeat + lengthBeats - clip.startBeat - clip.lengthBeats) < 1e-6;
+  const hasEnded = clip.audioState?.crossfadeToNext !== undefined && !edit.audioState.crossfadeToNext;
+  return (isEndKept && hasEnded) || (isFadeInGone && startBeat === clip.startBeat);
 }
 
 /** Runs the edits of each clip one after the other, so that none collides with the one before it. */
@@ -80,8 +80,12 @@ export class AudioClipEditQueue {
     const run = async () => {
       const clip = this.requireClip(clipId);
       const current = { ...validateAudioClipEdit(clipId, edit(clip)), version: clip.version };
+      const wasFadedInto = this.isFadedInto(clipId);
       await this.ports.updateClip(clipId, current, { ...options, gesture: place?.gesture });
-      if (endsFarCrossfade(clip, current)) postHistoryNotice({ type: "info", message: ENDED_CROSSFADE });
+      const isThere = this.ports.readClips().has(clipId);
+      if (isThere && endsFarCrossfade(clip, current, wasFadedInto && !this.isFadedInto(clipId))) {
+        postHistoryNotice({ type: "info", message: ENDED_CROSSFADE });
+      }
     };
     const tail = (before ? runAfter(before.tail, run) : run()).finally(place?.release);
     const entry = { projectedClip: { ...base, ...fields }, tail };
@@ -95,8 +99,13 @@ export class AudioClipEditQueue {
     }
   }
 
+  private isFadedInto(clipId: string): boolean {
+    const clips = this.ports.readClips().values();
+    return clips.some(({ audioState }) => audioState?.crossfadeToNext?.nextClipId === clipId);
+  }
+
   private requireClip(clipId: string): ClipRecord {
-    const clip = this.ports.readClip(clipId);
+    const clip = this.ports.readClips().get(clipId);
     if (!clip) throw new Error(`Clip not found: ${clipId}`);
     return clip;
   }

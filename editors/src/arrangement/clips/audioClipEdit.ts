@@ -1,4 +1,9 @@
-import type { ClipRecord, OperationOf, ProjectOperation } from "@corvane/project-ops";
+import {
+  AUDIO_CLIP_TIME_EPSILON_SECONDS,
+  type ClipRecord,
+  type OperationOf,
+  type ProjectOperation,
+} from "@corvane/project-ops";
 
 type ClipPatch = OperationOf<"clip.update">["patch"];
 
@@ -20,6 +25,25 @@ export function validateAudioClipEdit(clipId: string, operations: readonly Proje
   const { expectedVersion: version, startBeat, lengthBeats, trackId, contentOffsetBeats, audioState } = operation.patch;
   const fields = { version, startBeat, lengthBeats, trackId, contentOffsetBeats, audioState };
   return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
+}
+
+type AudioState = ClipEditFields["audioState"];
+
+/** Whether both play the same part of their source, the same way round. */
+export function isSameStretch(one: AudioState, other: AudioState): boolean {
+  if (!one || !other) return false;
+  const isNear = (seconds: number) => Math.abs(seconds) <= AUDIO_CLIP_TIME_EPSILON_SECONDS;
+  return (
+    isNear(one.sourceStartSeconds - other.sourceStartSeconds) &&
+    isNear(one.sourceDurationSeconds - other.sourceDurationSeconds) &&
+    one.reversed === other.reversed
+  );
+}
+
+/** An edge, or the sound, that can go no further leaves the clip as it is, with the crossfade that its move would end. */
+export function unlessAtLimit(clip: ClipRecord, move: readonly ProjectOperation[]): readonly ProjectOperation[] {
+  const { audioState } = validateAudioClipEdit(clip.id, move);
+  return isSameStretch(clip.audioState, audioState) ? [{ type: "clip.update", clipId: clip.id, patch: {} }] : move;
 }
 
 export type AudioClipPreview = Pick<ClipRecord, "startBeat" | "lengthBeats"> & {

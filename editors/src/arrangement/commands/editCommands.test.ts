@@ -688,8 +688,8 @@ test.each([
   const clipId = testId(11);
   selectionStore.getState().switchClip(clipId);
   shellStore.getState().setSelectedContextArea(area);
-  const readClip = (id: string) => getAppView().entities.clips.get(id);
-  const queue = new AudioClipEditQueue({ readClip, updateClip: applyClipUpdate });
+  const readClips = () => getAppView().entities.clips;
+  const queue = new AudioClipEditQueue({ readClips, updateClip: applyClipUpdate });
   const edits = [3, 2, 1].map((lengthBeats) =>
     queue.enqueue(clipId, () => [{ type: "clip.update", clipId, patch: { lengthBeats } }]),
   );
@@ -716,32 +716,32 @@ test("keys on a track that was reached with Tab are for that one, and not for th
 
 test("an undo that is pressed while edits of a sound wait for each other takes back the last of them", async () => {
   const clipId = testId(11);
-  const readClip = (id: string) => getAppView().entities.clips.get(id);
-  const queue = new AudioClipEditQueue({ readClip, updateClip: applyClipUpdate });
+  const readClips = () => getAppView().entities.clips;
+  const queue = new AudioClipEditQueue({ readClips, updateClip: applyClipUpdate });
   const shorten = (lengthBeats: number) =>
     queue.enqueue(clipId, () => [{ type: "clip.update", clipId, patch: { lengthBeats } }]);
   const edits = [3, 2, 1].map(shorten);
   await Promise.all([undoLastChange(), undoLastChange(), ...edits]);
-  expect(readClip(clipId)?.lengthBeats).toBe(3);
+  expect(readClips().get(clipId)?.lengthBeats).toBe(3);
 
   // What is done after the press isn't meant by it.
   const earlier = [2.5, 2].map(shorten);
   await Promise.all([...earlier, undoLastChange(), shorten(1)]);
-  expect(readClip(clipId)?.lengthBeats).toBe(1);
+  expect(readClips().get(clipId)?.lengthBeats).toBe(1);
 });
 
 test("an undo of what was done after two trims of a sound leaves both, also while these are being stored", async () => {
   projectNumber += 1;
   const clips = [testClip(11, 1), testClip(12, 2)];
   await openProject(testProject(testId(projectNumber), [testTrack(1), testTrack(2)], clips));
-  const readClip = (id: string) => getAppView().entities.clips.get(id);
-  const queue = new AudioClipEditQueue({ readClip, updateClip: applyClipUpdate });
+  const readClips = () => getAppView().entities.clips;
+  const queue = new AudioClipEditQueue({ readClips, updateClip: applyClipUpdate });
   const trims = [3, 2].map((lengthBeats) =>
     queue.enqueue(testId(11), () => [{ type: "clip.update", clipId: testId(11), patch: { lengthBeats } }]),
   );
   const other = applyClipUpdate(testId(12), { startBeat: 8 });
   await Promise.all([undoLastChange(), ...trims, other]);
-  const state = () => [readClip(testId(11))?.lengthBeats, readClip(testId(12))?.startBeat];
+  const state = () => [readClips().get(testId(11))?.lengthBeats, readClips().get(testId(12))?.startBeat];
   expect(state()).toEqual([2, 0]);
   await undoLastChange();
   expect(state()).toEqual([3, 0]);

@@ -181,12 +181,12 @@ test("a project that is copied or exported has all edits of a sound, also those 
   const projectId = testId(760_003);
   const clipId = testId(11);
   await openProject(testProject(projectId, [testTrack(1)], [testClip(11, 1)]));
-  const readClip = (id: string) => getAppView().entities.clips.get(id);
-  const queue = new AudioClipEditQueue({ readClip, updateClip: applyClipUpdate });
+  const readClips = () => getAppView().entities.clips;
+  const queue = new AudioClipEditQueue({ readClips, updateClip: applyClipUpdate });
   const edits = [6, 5, 3, 2, 1].map((lengthBeats) =>
     queue.enqueue(clipId, () => [{ type: "clip.update", clipId, patch: { lengthBeats } }]),
   );
   await settleChanges(projectId);
-  expect(readClip(clipId)?.lengthBeats).toBe(1);
+  expect(readClips().get(clipId)?.lengthBeats).toBe(1);
   await Promise.all(edits);
 });

@@ -8,6 +8,7 @@ import { type KeyboardEvent, type PointerEvent, type RefObject, useEffect, useMe
 import { holdViewDuring } from "../../../timeline/scroll/followingView.ts";
 import { useWarning } from "../../useWarning.ts";
 import { type AudioClipEdit, AudioClipEditQueue } from "../AudioClipEditQueue.ts";
+import { unlessAtLimit } from "../audioClipEdit.ts";
 import { clipsPickedWith, leaveClipGroupFor } from "../clipGroup.ts";
 import { computeClipDragPreview, laneBeatAtClientX } from "./clipDrag.ts";
 import type { ClipDragMode, ClipDragPreview, ClipDragRecord, ClipDragState, ClipPlacement } from "./clipDragState.ts";
@@ -62,7 +63,7 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
 
   return useMemo(() => {
     const queue = new AudioClipEditQueue({
-      readClip: (clipId) => getAppView().entities.clips.get(clipId),
+      readClips: () => getAppView().entities.clips,
       updateClip: applyClipUpdate,
     });
 
@@ -189,9 +190,11 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
         event.stopPropagation();
         const { tempo } = latestHost.current;
         queue
-          .enqueue(clip.id, (current) => trimAudioClipByDuration(current, edge, deltaSeconds, tempo), {
-            overwrite: true,
-          })
+          .enqueue(
+            clip.id,
+            (current) => unlessAtLimit(current, trimAudioClipByDuration(current, edge, deltaSeconds, tempo)),
+            { overwrite: true },
+          )
           .catch((error) => warn(error, "Failed to trim audio clip"));
       },
       commitAudioEdit: (clipId, edit) =>
