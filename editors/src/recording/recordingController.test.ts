@@ -765,7 +765,7 @@ it("replaces nothing as its project is left, after which nothing can be undone",
   onTestFinished(audioRecordingHandlers.bind(createAudioTakes(notify)));
   const [trackId, laneId] = [testId(1), "volume"];
   const target = { kind: "track", trackId, param: "volume" } as const;
-  await createAutomationLane({ projectId, laneId, target, staticValue: 0, playheadBeat: 64 });
+  await createAutomationLane({ projectId, laneId, target, staticValue: 0, playheadBeat: 1000 });
   transportStore.setState({ countInEnabled: false });
   await start();
   const lane = getAppView().entities.automationLanes.get(laneId)!;
@@ -776,7 +776,7 @@ it("replaces nothing as its project is left, after which nothing can be undone",
   await finishRecordingBeforeLeaving(projectId);
   const { clips, automationLanes } = getAppView().entities;
   const written = automationLanes.get(laneId)!;
-  expect([1, 64].map((beat) => sampleAutomationValue(written, beat))).toEqual([-20, 0]);
+  expect([1, 1000].map((beat) => sampleAutomationValue(written, beat))).toEqual([-20, 0]);
   expect(clips.get(known.id)).toMatchObject({ startBeat: known.startBeat, lengthBeats: known.lengthBeats });
   expect(clips.get(host.requestKey)).toMatchObject({ trackId: expect.not.stringContaining(testId(1)) });
   expect(notify).toHaveBeenCalledWith("info", expect.stringContaining("Something else lies in your take's place."));
