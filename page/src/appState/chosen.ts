@@ -56,11 +56,12 @@ export function restoreChosen(chosen: Chosen): void {
 
 /**
  * Who copies a take and undoes it, to have it on another track beside what it had replaced, wants it there in the same time.
- * Until the user points elsewhere, the cursor stays where the take was.
+ * Until the user points elsewhere, the cursor stays where the take was, also when it was clicked to be copied.
  */
 export function isCursorAtUndoneCopy(): boolean {
-  const { arrangementCursor: cursor, arrangementClipboard, entities } = getAppView();
-  const copied = arrangementClipboard?.clip;
-  if (!cursor?.broughtToClipId || entities.clips.has(cursor.broughtToClipId)) return false;
-  return copied?.trackId === cursor.trackId && copied.startBeat === cursor.beat;
+  const { arrangementCursor: cursor, arrangementClipboard: copied, entities } = getAppView();
+  if (!cursor || cursor.isWhereCut || !copied) return false;
+  if ([copied.clipId, cursor.broughtToClipId ?? ""].some((clipId) => entities.clips.has(clipId))) return false;
+  const { trackId, startBeat, lengthBeats } = copied.clip;
+  return cursor.trackId === trackId && startBeat <= cursor.beat && cursor.beat < startBeat + lengthBeats;
 }

@@ -31,6 +31,7 @@ export interface ClipboardClip
 
 /** Where it was copied counts: its notes are written in that project's meter, and its recording lies there. */
 export interface CopiedClip {
+  readonly clipId: string;
   readonly clip: ClipboardClip;
   readonly projectId: string;
   readonly timeSignature: string;
@@ -102,7 +103,7 @@ export const { slice: selectionSlice, store: selectionStore } = defineStoreSlice
       const clip = entities.clips.get(clipId);
       if (!clip) return;
       const timeSignature = normalizeTimeSignature(activeCompositionSettings.timeSignature);
-      set({ arrangementClipboard: { clip: clipboardClip(clip), projectId, timeSignature } });
+      set({ arrangementClipboard: { clipId, clip: clipboardClip(clip), projectId, timeSignature } });
     },
 
     switchClip(clipId) {

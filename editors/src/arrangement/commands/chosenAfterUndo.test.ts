@@ -338,20 +338,27 @@ test("the key after an undo or redo needn't wait for the store: it is for what i
   }
 });
 
-test("what was copied and undone goes to another track in the same time, and not to the clip that is chosen again", async () => {
-  const clips = [testClip(11, 1, { startBeat: 40 })];
-  await openProject(testProject(testId(950_005), [testTrack(1), testTrack(2), testTrack(3)], clips));
-  takeKeys("arrangement");
-  chooseClip(testId(11));
-  await createMidiClip(testId(2), { startBeat: 12 });
-  await press("edit.copy");
-  await undoLastChange();
-  expect(readMeant()).toBe(`clips ${testId(11)}`);
-  clickSelectTrack(testId(3));
-  await press("edit.paste");
-  const pasted = [...getProjectView().clips.values()].find(({ trackId }) => trackId === testId(3));
-  expect(pasted?.startBeat).toBe(12);
-});
+test.each([
+  ["as it was made", 950_005],
+  ["after a click on it", 950_006],
+])(
+  "what was copied %s and undone goes to another track in the same time, and not to the clip that is chosen again",
+  async (how, projectNumber) => {
+    const clips = [testClip(11, 1, { startBeat: 40 })];
+    await openProject(testProject(testId(projectNumber), [testTrack(1), testTrack(2), testTrack(3)], clips));
+    takeKeys("arrangement");
+    chooseClip(testId(11));
+    await createMidiClip(testId(2), { startBeat: 12 });
+    if (how !== "as it was made") selectionStore.getState().setArrangementCursor({ trackId: testId(2), beat: 13 });
+    await press("edit.copy");
+    await undoLastChange();
+    expect(readMeant()).toBe(`clips ${testId(11)}`);
+    clickSelectTrack(testId(3));
+    await press("edit.paste");
+    const pasted = [...getProjectView().clips.values()].find(({ trackId }) => trackId === testId(3));
+    expect(pasted?.startBeat).toBe(12);
+  },
+);
 
 test("an undo of a drag chooses the clip that was dragged, and not the one that had been chosen before it", async () => {
   const clips = [testClip(11, 1), testClip(12, 2, { startBeat: 8 }), testClip(13, 3)];
