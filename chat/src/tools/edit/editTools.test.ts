@@ -373,6 +373,10 @@ it("says that a lane for a later part of the song also changes what plays before
   expect(await call("edit_automation", { operations: [{ op: "add_point", laneId: "held", point }] })).toMatchObject({
     data: { warnings: [expect.stringMatching(/^Lane "held" also holds -5 .* to beat 48, where it was 0\./)] },
   });
+  const deeper = { op: "move_point", laneId: "held", timeBeats: 48, patch: { value: -9 } };
+  expect(await call("edit_automation", { operations: [deeper] })).toMatchObject({
+    data: { warnings: [expect.stringMatching(/^Lane "held" also holds -9 .* to beat 48, where it was -5\./)] },
+  });
 
   const operations = [{ op: "add", kind: "filter" }];
   await call("edit_effect_chain", { trackId: "Track 3", operations });

@@ -30,7 +30,7 @@ export function unaskedChanges({ ops, affected }: ProjectMutationReceipt, after:
       const wasDrawn = before.automationLanes?.some(({ id, points }) => id === lane.id && points.length > 0);
       return left.length > 0 || wasDrawn ? left : valueBeforeFirstPoint(lane, valueSetFor(lane, after), after);
     }),
-    ...earlierStarts(after, before),
+    ...changedStarts(after, before),
     ...lanesThatMoveOnlyIn(before, after).flatMap((lane) => valueWithoutLane(lane, after)),
     ...[...new Set(affected.clipIds)].flatMap((id) => notesAtEdges(id, ops, after, before)),
     ...ops.flatMap((operation) => [
@@ -212,12 +212,12 @@ function ofNewEffect(target: AutomationTarget, value: number): string {
     : " An effect that was added for the later part alone needs a value there at which it isn't heard.";
 }
 
-/** A lane that began later in the song has got a point before that. */
-function earlierStarts(after: State, before: State): string[] {
+/** A lane that begins later in the song has got another first point: a fade that is to set out lower takes all before it down. */
+function changedStarts(after: State, before: State): string[] {
   const starts = new Map(movingLanes(before).map((lane) => [laneKey(lane, before), lane.points[0]!]));
   return movingLanes(after).flatMap((lane) => {
     const start = starts.get(laneKey(lane, after));
-    return start && lane.points[0]!.timeBeats < start.timeBeats ? valueBeforeFirstPoint(lane, start.value, after) : [];
+    return start && start.timeBeats > 0 ? valueBeforeFirstPoint(lane, start.value, after) : [];
   });
 }
 
