@@ -73,6 +73,8 @@ it.each<[string, (here: SyncedDevice) => void]>([
   expect(decisions).toBe(1);
   for (const device of devices) {
     expect(placesIn(device).filter(([, , , id]) => id !== theirs)).toEqual(arranged);
+    // It holds the same notes, but is no part of what was copied here.
+    expect(placesIn(device)).toContainEqual([16, 16, 0, theirs]);
     expect(device.state.workingSnapshot.tracks).toHaveLength(2);
   }
 });

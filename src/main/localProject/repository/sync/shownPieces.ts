@@ -2,6 +2,7 @@ import { type HistoryRestoreRequest, type LocalProjectOperation, notesWrittenBy 
 import {
   AUDIO_CLIP_BEAT_EPSILON,
   type ClipRecord,
+  createdIds,
   type EngineProjectSnapshot,
   findClip,
   type HistoryStepBasis,
@@ -21,6 +22,7 @@ import { linesOf } from "./carriedNotes.ts";
 import { leaveTrack } from "./idleOperation.ts";
 import { deletedIds } from "./keptWork.ts";
 import { isFrontOf } from "./movedFronts.ts";
+import { isEndOf } from "./ownTrack.ts";
 import { haveSameContent } from "./remadeParts.ts";
 import { rewriteEntry } from "./rewrittenEntries.ts";
 
@@ -136,9 +138,13 @@ export function leaveShownPieces(
         findShowing(confirmed, piece) ??
         (isResolvedCommand(metadata) ? undefined : findCutClip(confirmed, piece, receipt));
       if (!showing || ops.some(isAbout(showing))) return [op];
+      const earlier = pending.slice(0, place).flatMap((each) => each.ops);
+      // What was cut off a clip that only waits here is no part of theirs, even if they have made the same one there.
+      const { beforeSnapshots, afterSnapshots } = receipt.revert;
+      const cutHere = selectById(Object.values(beforeSnapshots.clips), earlier.flatMap(createdIds));
+      if (cutHere.some((clip) => isEndOf(made, clip, afterSnapshots.clips[clip.id]))) return [op];
       // It may be deleted here before, alone or with its track.
       // One by one: others may have taken the place of what else an entry makes.
-      const earlier = pending.slice(0, place).flatMap((each) => each.ops);
       const found = earlier.reduce((reached, each) => afterOps(reached, [each]), confirmed);
       const present = findClip(found, showing.id);
       // Or its end was cut off before, and the piece off that.
