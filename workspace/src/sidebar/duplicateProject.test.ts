@@ -41,12 +41,12 @@ function duplicateSong(copy: () => void, notify = vi.fn()) {
   return createSidebarActions({ registry: {} as ChatSessionRegistry, notify }).duplicateProject(projectId);
 }
 
-test("a copy of the open project has the take that was still running", async () => {
+test("a copy of the open project has the take that was still running, which replaces nothing: the copy is opened", async () => {
   onTestFinished(projectNavigation.bind(async () => "completed"));
   const { setRecordingStatus } = recordingStore.getState();
-  const stopRecording = () => {
+  const stopRecording = vi.fn(() => {
     void writeClipScript(clip.id, "N: D4 @1:1 → 1").then(() => setRecordingStatus("idle"));
-  };
+  });
   onTestFinished(recordingCommands.bind({ stopRecording, startRecording() {}, toggleRecording() {} }));
   setRecordingStatus("recording");
 
@@ -59,6 +59,7 @@ test("a copy of the open project has the take that was still running", async () 
     vi.fn((_, text) => copied.push(text)),
   );
   expect(copied).toEqual(["N: D4 @1:1 → 1", true]);
+  expect(stopRecording).toHaveBeenCalledWith(expect.objectContaining({ isLeftBehind: true }));
 });
 
 test("a copy doesn't wait for files that are still imported, and isn't opened while they are", async () => {

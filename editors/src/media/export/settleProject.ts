@@ -4,6 +4,7 @@ import { sleep } from "@corvane/page/time";
 import { transportStore } from "@corvane/playback/host";
 import { runWaitingAudioClipEdits } from "../../arrangement/clips/AudioClipEditQueue.ts";
 import { finishRecording, finishTake } from "../../recording/finishRecording.ts";
+import type { TakeEnding } from "../../recording/recordingCommands.ts";
 import { isTakeRunning, recordingStore } from "../../recording/recordingSlice.ts";
 import { waitForImports } from "../import/importSession.ts";
 import { OTHER_PROJECT_MESSAGE } from "./mediaExportClient.ts";
@@ -37,9 +38,12 @@ export async function settleChanges(projectId: string, isReady?: () => Promise<u
   await waitForQueuedChanges(projectId);
 }
 
-/** What a copy of the project as it is now needs of that: it doesn't wait for imports. */
+/**
+ * What a copy of the project as it is now needs of that: it doesn't wait for imports. The copy is opened when it is ready, and
+ * then nothing can be undone in either.
+ */
 export async function settleEdits(projectId: string): Promise<void> {
-  await stopSong(projectId);
+  await stopSong(projectId, { isLeftBehind: true });
   await waitForQueuedChanges(projectId);
 }
 
@@ -52,8 +56,8 @@ export async function settleNotes(): Promise<void> {
   requireOpen(projectId);
 }
 
-async function stopSong(projectId: string): Promise<void> {
-  if (!(await finishRecording(projectId))) throw new Error(TAKE_IS_LATE_MESSAGE);
+async function stopSong(projectId: string, ending?: TakeEnding): Promise<void> {
+  if (!(await finishRecording(projectId, ending))) throw new Error(TAKE_IS_LATE_MESSAGE);
 }
 
 async function waitForLaterTake(projectId: string): Promise<void> {
