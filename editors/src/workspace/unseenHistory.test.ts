@@ -20,7 +20,9 @@ test("an undo and a redo say what they have changed where nobody sees it", async
   await set({ effects: { insertOrder: ["reverb"], reverb: { enabled: true } } });
   await set({ name: "Low end" });
   await set({ instrumentId: "FeltPiano", presetId: "FeltPiano:default", deviceKind: "sampler" });
+  await set({ presetId: "FeltPiano:soft" });
 
+  await undoLastChange();
   await undoLastChange();
   await undoLastChange();
   await undoLastChange();
@@ -29,6 +31,7 @@ test("an undo and a redo say what they have changed where nobody sees it", async
   seen.push("header");
   await undoLastChange();
   expect(said).toEqual([
+    "Undone: a change to the instrument of “Low end”.",
     "Undone: a change to the instrument of “Low end”.",
     "Undone: a change to the name of “Bass”.",
     "Undone: a change to the effects of “Bass”.",

@@ -20,6 +20,7 @@ const SETTINGS = [
   { field: "effects", name: "effects", seenIn: "devices" },
   // Another one often has other settings, too: the first that differs tells where it is seen.
   { field: "instrumentId", name: "instrument", seenIn: "instrument" },
+  { field: "presetId", name: "instrument", seenIn: "instrument" },
   { field: "instrumentSource", name: "instrument", seenIn: "devices" },
 ] as const satisfies readonly (Omit<SettingChange, "trackId"> & { readonly field: keyof TrackRecord })[];
 
