@@ -466,7 +466,7 @@ it("says at which level a track plays once its lane is gone", async () => {
   });
 });
 
-it("says when a new point makes a lane move that stayed level before it", async () => {
+it("says when a new or a moved point makes a lane move that stayed level before it", async () => {
   const target = { kind: "track", trackId: "Track 3", param: "volume" };
   const points = [
     { timeBeats: 0, value: -70, curveToNext: "step" },
@@ -483,6 +483,9 @@ it("says when a new point makes a lane move that stayed level before it", async 
   const held = await edit({ op: "move_point", laneId: "drops", timeBeats: 4, patch: { curveToNext: "step" } });
   expect(held).toMatchObject({ status: "success" });
   expect((await edit(add(47, -70), add(48, 0))).data).not.toHaveProperty("warnings");
+  await edit({ op: "move_point", laneId: "drops", timeBeats: 48, patch: { curveToNext: "linear" } }, add(60, 0));
+  const lowered = await edit({ op: "move_point", laneId: "drops", timeBeats: 60, patch: { value: -70 } });
+  expect(lowered).toMatchObject({ data: { warnings: [expect.stringMatching(/ from beat 48 on.+ -70 at beat 60\./)] } });
 });
 
 it("says which lanes stay behind when clips are copied or move away from their points", async () => {

@@ -167,15 +167,18 @@ function lostPoints(operation: ProjectOperation, after: State, before: State): s
 }
 
 /**
- * A lane stays level behind its last point, and between two of one value, until a new point is there to go to. Who adds one
- * that holds its value mostly means a jump, and not a slope from far before it.
+ * A lane stays level behind its last point, and between two of one value, until a point is there to go to. Who adds or moves
+ * one that holds its value mostly means a jump, and not a slope from far before it.
  */
 function levelThatMoves(operation: ProjectOperation, after: State, before: State): string[] {
-  if (operation.type !== "automation.point.add" || operation.point.curveToNext !== "step") return [];
-  const { laneId, point } = operation;
+  if (operation.type !== "automation.point.add" && operation.type !== "automation.point.move") return [];
+  const { laneId } = operation;
+  const { timeBeats: beat } =
+    operation.type === "automation.point.add" ? operation.point : { ...operation, ...operation.patch };
   const pointsOf = ({ automationLanes }: State) => automationLanes?.find(({ id }) => id === laneId)?.points ?? [];
-  const from = pointsOf(after).findLast(({ timeBeats }) => timeBeats < point.timeBeats);
-  if (!from || from.curveToNext === "step" || from.value === point.value) return [];
+  const point = pointsOf(after).find(({ timeBeats }) => timeBeats === beat);
+  const from = pointsOf(after).findLast(({ timeBeats }) => timeBeats < beat);
+  if (point?.curveToNext !== "step" || !from || from.curveToNext === "step" || from.value === point.value) return [];
   const former = pointsOf(before);
   const index = former.findIndex(({ timeBeats, value }) => timeBeats === from.timeBeats && value === from.value);
   if (index < 0 || (former[index + 1] ?? from).value !== from.value) return [];
