@@ -176,6 +176,15 @@ describe("taking the agent's changes back", () => {
     expect(revert(["deleted", "longer"])).not.toHaveProperty("cutClips");
   });
 
+  it("says so of one that the user had made longer between the agent's changes", () => {
+    const { apply, revert } = openSong({}, testClip({ name: "Verse", startBeat: 0, lengthBeats: 16 }));
+    apply("written", write("N: C4 @1:1 → 1"));
+    apply("user", { type: "clip.resize", clipId: CLIP_ID, lengthBeats: 32 });
+    apply("deleted", { type: "clip.delete", clipId: CLIP_ID });
+    apply("new", { type: "clip.create", clip: { id: testId(60), trackId: TRACK_ID, name: "New", startBeat: 20 } });
+    expect(revert(["deleted", "written"])).toMatchObject({ status: "reverted", cutClips: ["Verse"] });
+  });
+
   it("says where copies lie that still have what was taken back", () => {
     const { apply, revert } = openSong();
     const copyTo = (startBeat: number, newClipId: string, name: string, sourceClipId = CLIP_ID): ProjectOperation => {

@@ -101,9 +101,12 @@ export const findCutClips = (
     return deleted.flatMap((clip) => {
       const isIt = ({ id }: ClipRecord) => id === clip.id;
       const back = live.clips.some(isIt) ? undefined : reached.clips.find(isIt);
-      // What had made it longer before is taken back as well.
-      const lengths = inverses.flatMap(({ beforeSnapshots }) => beforeSnapshots.clips[clip.id] ?? []).map(lengthOf);
-      return back && lengthOf(back) < Math.min(...lengths) - 0.001 ? back.name : [];
+      // What these changes had added to it before is taken back as well.
+      const added = inverses.reduce((sum, { beforeSnapshots, afterSnapshots }) => {
+        const [found, left] = [beforeSnapshots.clips[clip.id], afterSnapshots.clips[clip.id]];
+        return found && left ? sum + lengthOf(left) - lengthOf(found) : sum;
+      }, 0);
+      return back && lengthOf(back) < lengthOf(clip) - Math.max(0, added) - 0.001 ? back.name : [];
     });
   });
 
