@@ -1,7 +1,7 @@
-import { buildClearSpanOps, type ClipRecord } from "@corvane/project-ops";
+import { buildClearSpanOps, type ClipRecord, type ProjectOperation } from "@corvane/project-ops";
 import { expect, it } from "vitest";
 import { openTestStore } from "../../testing/openTestStore.ts";
-import { testClip, testId, testSnapshot } from "../../testing/projects.ts";
+import { testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
 import { bringInStep, connectDevices, keepLocal, type SyncedDevice } from "../../testing/syncedDevice.ts";
 
 const NOTES = "N: C4 @1:1 → 1\nN: D4 @2:1 → 1\nN: E4 @3:1 → 1\nN: F4 @4:1 → 1";
@@ -9,12 +9,20 @@ const [COPY, HALF, OVER] = [testId(60), testId(61), testId(62)];
 const drums = testClip({ name: "Drums", startBeat: 0, lengthBeats: 16, ravoscript: NOTES });
 
 /** As the user pastes a clip: what lies there makes room. */
-function paste(device: SyncedDevice, id: string, startBeat: number, lengthBeats: number): void {
-  const clip = { id, trackId: drums.trackId, name: id.slice(-2), startBeat, lengthBeats, ravoscript: NOTES };
+function pasting(
+  { state }: SyncedDevice,
+  id: string,
+  startBeat: number,
+  lengthBeats: number,
+  trackId = drums.trackId,
+): readonly ProjectOperation[] {
+  const clip = { id, trackId, name: id.slice(-2), startBeat, lengthBeats, ravoscript: NOTES };
   const options = { tempo: 120, normalize: String, createClipId: () => testId(300) };
-  const room = buildClearSpanOps(device.state.workingSnapshot.clips, clip, options);
-  device.edit([...room, { type: "clip.create", clip }], "latest");
+  return [...buildClearSpanOps(state.workingSnapshot.clips, clip, options), { type: "clip.create", clip }];
 }
+
+const paste = (device: SyncedDevice, id: string, startBeat: number, lengthBeats: number) =>
+  device.edit(pasting(device, id, startBeat, lengthBeats), "latest");
 
 const cut = (device: SyncedDevice, clipId: string, splitBeat: number) =>
   device.edit([{ type: "clip.split", clipId, splitBeat, createdClipId: HALF }], "latest");
@@ -77,4 +85,30 @@ it.each<[string, (here: SyncedDevice) => void]>([
     expect(placesIn(device)).toContainEqual([16, 16, 0, theirs]);
     expect(device.state.workingSnapshot.tracks).toHaveLength(2);
   }
+});
+
+it("what was pasted over such a copy on its new track stays there, also when others move what was covered together with it", () => {
+  const [lead, pad] = [testId(40), testId(41)];
+  const tracks = [testTrack(), testTrack({ id: lead, name: "Lead" }), testTrack({ id: pad, name: "Pad" })];
+  const melody = { ...drums, id: HALF, name: "Melody", trackId: lead };
+  const { devices } = connectDevices(
+    [openTestStore(), openTestStore()],
+    testSnapshot({ tracks, clips: [drums, melody] }),
+  );
+  const [here, there] = devices as [SyncedDevice, SyncedDevice];
+  paste(here, COPY, 16, 16);
+  paste(there, testId(70), 16, 16);
+  bringInStep([there]);
+  here.send();
+  here.receive();
+  here.catchUp();
+  keepLocal(here);
+  const own = here.state.workingSnapshot.clips.find(({ id }) => id === COPY)!.trackId;
+  expect(own).not.toBe(drums.trackId);
+  here.edit([...pasting(here, OVER, 8, 8, lead), ...pasting(here, testId(63), 24, 8, own)], "latest");
+  there.edit([{ type: "clip.move", clipId: HALF, trackId: pad, startBeat: 0 }], "latest");
+  bringInStep([there]);
+  bringInStep(devices);
+  expect(placesIn(there)).toContainEqual([16, 8, 0, COPY]);
+  expect(there.state.workingSnapshot.tracks).toHaveLength(4);
 });

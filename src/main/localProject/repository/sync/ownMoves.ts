@@ -43,13 +43,15 @@ export function withoutOwnMoves(
   metadata: OperationMetadata | undefined,
   findMoves: () => OwnMoves,
 ): EngineProjectSnapshot {
-  const found = Object.values(readLocalMutationReceipt(metadata)?.revert.beforeSnapshots.clips ?? {});
+  const found = readLocalMutationReceipt(metadata)?.revert.beforeSnapshots.clips ?? {};
   const isElsewhere = ({ id, trackId }: ClipRecord) => (findClip(live, id)?.trackId ?? trackId) !== trackId;
-  if (!found.some(isElsewhere)) return live;
+  if (!Object.values(found).some(isElsewhere)) return live;
   const moves = findMoves();
   const clips = live.clips.map((clip) => {
     const move = moves.get(clip.id);
-    return move?.to === clip.trackId ? { ...clip, trackId: move.from } : clip;
+    // An entry that was made later has found it on its new track.
+    const isOwn = move?.to === clip.trackId && move.from === found[clip.id]?.trackId;
+    return isOwn ? { ...clip, trackId: move.from } : clip;
   });
   return { ...live, clips };
 }
