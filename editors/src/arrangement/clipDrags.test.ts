@@ -18,7 +18,7 @@ import { songProject } from "../pianoRoll/testing/song.ts";
 import { type AudioClipEdit, AudioClipEditQueue, runWaitingAudioClipEdits } from "./clips/AudioClipEditQueue.ts";
 import { unlessAtLimit } from "./clips/audioClipEdit.ts";
 import { canSplitClipAt, findAdjacentAudioClips } from "./clips/clipNeighbours.ts";
-import { assertFitsTrack, computeClipDragPreview } from "./clips/drag/clipDrag.ts";
+import { assertFitsTrack, computeClipDragPreview, resolveClipDragCommit } from "./clips/drag/clipDrag.ts";
 import type { ClipDragMode } from "./clips/drag/clipDragState.ts";
 import { planClipMoves } from "./clips/drag/planClipMoves.ts";
 import { trimKeyDelta } from "./clips/drag/useClipDragController.ts";
@@ -60,6 +60,27 @@ test("a dragged clip stays in the arrangement, and as long as it may be", () => 
   const [, notes, sounds] = song.tracks;
   expect(() => assertFitsTrack(voice, notes)).toThrow("Drop it on an audio track.");
   expect(() => assertFitsTrack(bass, sounds)).toThrow("Drop them on a MIDI track.");
+});
+
+test("an edge that is pulled against its file's end trims nothing, whatever the rounding says", () => {
+  const [tempo, startBeat] = [70, 16];
+  const state = { sourceStartSeconds: 0, ...crossfadeTo(2) };
+  const clip = testAudioClip(1, state, { startBeat, lengthBeats: (2 * tempo) / 60 });
+  const { trackId } = clip;
+  const [dragged] = computeClipDragPreview(
+    { mode: "resize-start", clips: [clip], offsetBeats: 0 },
+    {
+      pointerBeat: 13,
+      trackId,
+      tempo,
+      snapBeat: Math.round,
+      isFarOut: false,
+      orderedTrackIds: [trackId],
+      tracks: new Map(),
+      clips: new Map(),
+    },
+  );
+  expect(resolveClipDragCommit("resize-start", dragged)).toBeNull();
 });
 
 test("an upbeat stays one when only its track changes, and when it is moved far out", () => {

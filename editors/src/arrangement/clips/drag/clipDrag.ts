@@ -2,6 +2,7 @@
 
 import { cutToSongStart, earlyBeats, isCutOut } from "@corvane/page/project/edit";
 import {
+  AUDIO_CLIP_TIME_EPSILON_SECONDS,
   type ClipRecord,
   isAudioTrack,
   normalizeAudioProjectTempo,
@@ -122,7 +123,9 @@ export function resolveClipDragCommit(
 ): ClipDragCommit | null {
   if (mode !== "move" && clip.audioState && placement.audioState) {
     const durationDeltaSeconds = placement.audioState.sourceDurationSeconds - clip.audioState.sourceDurationSeconds;
-    const isChanged = durationDeltaSeconds !== 0 || placement.trackId !== clip.trackId;
+    // At the file's end only the rounding differs, and even such a trim would take away the crossfade.
+    const isTrimmed = Math.abs(durationDeltaSeconds) > AUDIO_CLIP_TIME_EPSILON_SECONDS;
+    const isChanged = isTrimmed || placement.trackId !== clip.trackId;
     return isChanged
       ? { kind: "audio-trim", edge: mode === "resize-start" ? "start" : "end", durationDeltaSeconds }
       : null;
