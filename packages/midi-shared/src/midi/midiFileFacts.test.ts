@@ -59,6 +59,15 @@ describe("a note", () => {
       ],
     ],
     [
+      "stays so when the program lets go of all keys once more at the end",
+      [off(0), on(0), on(10), off(20), on(30), off(40), off(100)],
+      [
+        [0, 5],
+        [10, 10],
+        [30, 10],
+      ],
+    ],
+    [
       "that is struck again before it is let go ends with the key",
       [on(0), on(10), off(20), on(50), off(60), on(70)],
       [

@@ -33,7 +33,8 @@ export function pairedNotes(part: PartEvents, shortestTicks: number, tailTicks: 
         passedOffs: 0,
         heldCount: 0,
         idleOffs: 0,
-        offsBeforeStrikes: [],
+        offsBeforeStrike: [],
+        spareOffs: [],
       };
       keys.set(key, events);
     }
@@ -68,16 +69,19 @@ interface KeyEvents {
   heldCount: number;
   /** Note-offs since then that had nothing to end. */
   idleOffs: number;
-  /** The places of those that stand right before a note, in its own tick. */
-  readonly offsBeforeStrikes: number[];
+  /** The places of those that stand right before the latest note, in its own tick. */
+  readonly offsBeforeStrike: number[];
+  /** The same of all notes whose key was let go of before it was struck again. */
+  readonly spareOffs: number[];
   /** Those that no note has taken. */
   offsLeft?: LeftmostAtLeast;
 }
 
 function strike(events: KeyEvents, ticks: number) {
-  const { offTicks } = events;
+  const { offTicks, offsBeforeStrike } = events;
+  offsBeforeStrike.length = 0;
   for (let place = offTicks.length - events.idleOffs; place < offTicks.length; place += 1) {
-    if (offTicks[place] === ticks) events.offsBeforeStrikes.push(place);
+    if (offTicks[place] === ticks) offsBeforeStrike.push(place);
   }
   events.idleOffs = 0;
   events.heldCount += 1;
@@ -87,6 +91,8 @@ function strike(events: KeyEvents, ticks: number) {
 function release(events: KeyEvents, ticks: number) {
   if (events.heldCount > 0) events.heldCount -= 1;
   else events.idleOffs += 1;
+  for (const place of events.offsBeforeStrike) events.spareOffs.push(place);
+  events.offsBeforeStrike.length = 0;
   events.offTicks.push(ticks);
 }
 
@@ -99,11 +105,11 @@ function endTick(events: KeyEvents, start: number): number | undefined {
 
 /**
  * Some programs let go of a key right before they strike it, whether it was held or not. Such a note-off would end the note
- * as it begins. But where no note-off is left over, it belongs to a note without length: many programs write the note-offs of
- * a tick first.
+ * as it begins. But where no note-off is left over, or the key is struck again before another one, it belongs to a note without
+ * length: many programs write the note-offs of a tick first.
  */
-function usefulOffs({ strikeTicks, offTicks, offsBeforeStrikes }: KeyEvents): readonly number[] {
-  for (const place of offsBeforeStrikes.slice(0, offTicks.length - strikeTicks.length)) offTicks[place] = ENDS_NOTHING;
+function usefulOffs({ strikeTicks, offTicks, spareOffs }: KeyEvents): readonly number[] {
+  for (const place of spareOffs.slice(0, offTicks.length - strikeTicks.length)) offTicks[place] = ENDS_NOTHING;
   return offTicks;
 }
 
