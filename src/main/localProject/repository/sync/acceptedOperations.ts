@@ -82,7 +82,8 @@ export function confirmedClipEditsSince(
     store,
     `SELECT ops_json, metadata_json FROM project_operation_log
      WHERE project_id = ? AND remote_revision > ? AND status = 'confirmed'
-       AND (instr(ops_json, '"clip.split"') + instr(ops_json, '"clip.create"') + instr(ops_json, '"clip.delete"')) > 0
+       AND (instr(ops_json, '"clip.split"') + instr(ops_json, '"clip.create"') + instr(ops_json, '"clip.duplicate"')
+         + instr(ops_json, '"clip.delete"')) > 0
      ORDER BY remote_revision`,
   );
   return query

@@ -55,6 +55,13 @@ it.each<[string, (here: SyncedDevice) => void]>([
     },
   ],
   [
+    "the agent has copied it once more, and the end of that is covered",
+    (here) => {
+      here.edit([{ type: "clip.duplicate", sourceClipId: COPY, newClipId: HALF, startBeat: 32 }], "latest");
+      paste(here, OVER, 40, 12);
+    },
+  ],
+  [
     "something lies in the middle of the half of another clip",
     (here) => {
       cut(here, drums.id, 4);

@@ -20,15 +20,19 @@ export function readOwnMoves(
 ): OwnMoves {
   const revision = Math.min(...pending.map(({ baseRevision }) => baseRevision));
   const moves = new Map<string, OwnMove>();
+  const goAlong = (sourceId: string, madeId: string) => {
+    const move = moves.get(sourceId);
+    if (move) moves.set(madeId, move);
+  };
   for (const { ops, metadata } of [...confirmedClipEditsSince(store, projectId, revision), ...pending]) {
     const isMaking = ops.some(({ type }) => type === "clip.create");
     const made = isMaking ? readLocalMutationReceipt(metadata)?.revert.afterSnapshots.clips : undefined;
     for (const op of ops) {
       const from = op.type === "clip.create" && made?.[op.clip.id]?.trackId;
       if (from && from !== op.clip.trackId) moves.set(op.clip.id, { from, to: op.clip.trackId });
-      // What is cut off such a clip lies there as well.
-      const source = op.type === "clip.split" && moves.get(op.clipId);
-      if (source) moves.set(op.createdClipId, source);
+      // What is cut off such a clip, or copied from it, lies there as well.
+      if (op.type === "clip.split") goAlong(op.clipId, op.createdClipId);
+      if (op.type === "clip.duplicate" && !op.trackId) goAlong(op.sourceClipId, op.newClipId);
     }
   }
   return moves;
