@@ -1189,6 +1189,15 @@ describe("a pass that replaces the one before leaves", () => {
     expect(notify.mock.calls).toEqual([["info", expect.stringContaining("has replaced them")]]);
   });
 
+  it("the notes in the loop when nothing was played and the studio ends, after which nothing can be undone", async () => {
+    const clip = testClip(11, 1, { lengthBeats: 4, ravoscript: "N: C3 @1:2 → 0.5" });
+    const { start } = await openRecording([clip]);
+    await at(await startReplacing(start, 4), 5);
+    window.dispatchEvent(new Event("pagehide"));
+    await finishRecordingBeforeLeaving(getAppView().projectId);
+    expect(pitches()).toEqual([48]);
+  });
+
   it("the notes of the clips behind its own", async () => {
     const first = testClip(11, 1, { lengthBeats: 4, ravoscript: "N: C3 @1:2 → 0.5" });
     const second = testClip(12, 1, { startBeat: 4, lengthBeats: 4, ravoscript: "N: D3 @1:2 → 0.5" });

@@ -460,7 +460,8 @@ export function createRecordingController(notify: Notify) {
     let { isPlaying, monitorEnabled } = transport();
     let knownLoop = readLoop();
     // The page may be gone before the notes are in the project, but they are kept at once. Sound is kept without the page.
-    const endNotes = () => (running?.kind === "midi" || (start && !start.audio)) && stopRecording();
+    const endNotes = () =>
+      (running?.kind === "midi" || (start && !start.audio)) && stopRecording({ isLeftBehind: true });
     window.addEventListener("pagehide", endNotes);
     const endings = [
       () => window.removeEventListener("pagehide", endNotes),
@@ -487,7 +488,7 @@ export function createRecordingController(notify: Notify) {
         onRestarted() {},
       }),
       registerProjectLifecycleHooks({
-        leave: () => status() !== "idle" && stopRecording({ stopTransport: true }),
+        leave: () => status() !== "idle" && stopRecording({ stopTransport: true, isLeftBehind: true }),
         open: () => ({ localFirst() {}, loaded() {} }),
       }),
     ];
