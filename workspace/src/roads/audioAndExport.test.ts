@@ -140,7 +140,8 @@ it("takes audio files from the drop to every export, and a bundle back again", a
   await page.getByRole("menuitem", { name: "Import Project…" }).click();
   await dialog.getByRole("option", { name: "Untitled 1.corbundle" }).click();
   await dialog.getByRole("button", { name: "Import" }).click();
-  await button("Actions for Untitled 1 (2)").waitFor();
+  // Until it is open, the original is shown, which has the same controls.
+  await studio.getByRole("heading", { name: "Untitled 1 (2)", level: 1 }).waitFor({ state: "attached" });
   await expect.poll(controls).toEqual(original);
 
   const isMissing = studio.getByText("The file of this sound is missing");
