@@ -463,6 +463,15 @@ it.each<[string, string, object[]]>([
   expect(textOf(1)).toBe(ravoscript);
 });
 
+it("says how to write an upbeat when copies would lie before the clip", async () => {
+  const target = { kind: "beat_range", startBeat: 0, endBeat: 4, expectedNoteCount: 1 };
+  const early = [{ op: "duplicate_range", target, offsetBeats: -1 }];
+  expect(await run(transformMidiToolEntry, early, (await inspect()).data.baseSnapshot)).toMatchObject({
+    code: "TRANSFORM_FAILED",
+    message: expect.stringMatching(/Copies of 1 note\(s\) would begin before beat 0\. .+ For an upbeat, /),
+  });
+});
+
 it("tells of an audio clip what it has, and gives out no token for a clip that changes", async () => {
   const vocals = await inspect({ trackName: "Track 2", clipName: " vocals " });
   expect(vocals).toMatchObject({

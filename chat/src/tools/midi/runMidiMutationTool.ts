@@ -298,7 +298,7 @@ const ADVICE: readonly (readonly [RegExp, string])[] = [
     "Notes of one pitch would begin together: take a finer grid, or delete all but one of them with edit_ravoscript first.",
   ],
   [
-    /^startBeats must be a finite number/,
+    /^startBeats must be a finite number|would begin before beat 0$/,
     "No note can begin before its clip, at 1:1. For an upbeat, move the clip to an earlier beat with edit_arrangement, and write its notes from there.",
   ],
 ];

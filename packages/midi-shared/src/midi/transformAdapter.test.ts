@@ -150,6 +150,16 @@ test("refuses what would change nothing, or not what was meant", () => {
   for (const [source, operation, issues] of cases) expect(transform(source, [operation])).toEqual(issues);
 });
 
+test("copies no notes to before the start, where they would all lie on each other", () => {
+  const back = (source: string, offsetBeats: number) =>
+    transform(source, [{ op: "duplicate_range", target: range(0, 9, 2), offsetBeats }]);
+  expect(back("N: C4 @1:3 → 1\nN: E4 @1:4 → 1", -4)).toEqual([
+    "invalid_offset operations[0].offsetBeats: Copies of 2 note(s) would begin before beat 0",
+  ]);
+  // Played a little before its bar.
+  expect(back("N: C4 @1:4.95 → 1\nN: E4 @2:2 → 1", -4)).toContain("N: C4 @1:1 → 1\n");
+});
+
 test("holds clips to their limits", () => {
   const many = Array.from({ length: 8193 }, (_, bar) => `N: C4 @${bar + 1}:1 → 1`);
   const shift = { op: "duplicate_range", target: range(0, 4, 1), offsetBeats: 2 };

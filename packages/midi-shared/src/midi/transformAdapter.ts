@@ -17,6 +17,8 @@ import { applyNoteOperations } from "./transforms.ts";
 export const MAX_TRANSFORM_SOURCE_CHARS = 512000;
 export const MAX_TRANSFORM_NOTES = 8192;
 export const DEFAULT_TRANSFORM_SNAPSHOT_ID = "midi-transform-batch";
+/** A note that was played a little before its bar is copied to the start: less than a thirty-second note. */
+const EARLY_BEATS = 0.12;
 /** Above every line of the longest source, so that the ids of new notes never meet those of read ones. */
 export const MINTED_NOTE_LINE_BASE = 1000000;
 
@@ -102,6 +104,17 @@ export function lowerTransformOperations(
     if (operation.op === "duplicate_range" && count > MAX_TRANSFORM_NOTES) {
       const message = `duplicate_range would produce ${count} notes (max ${MAX_TRANSFORM_NOTES})`;
       return refuse("invalid_operation", path, message);
+    }
+    // The engine would put them all on the start, one on top of the other.
+    const isTooEarly = ({ startBeats }: EngineNote) =>
+      operation.op === "duplicate_range" && startBeats + operation.offsetBeats < -EARLY_BEATS;
+    const earlyCount = selected.filter(isTooEarly).length;
+    if (earlyCount > 0) {
+      return refuse(
+        "invalid_offset",
+        `${path}.offsetBeats`,
+        `Copies of ${earlyCount} note(s) would begin before beat 0`,
+      );
     }
     const noteOperation = lowerOperation(operation, selected, selected.length < working.length, mintId);
     const result = applyNoteOperations(working, [noteOperation]);
