@@ -488,6 +488,18 @@ it("says when a new or a moved point makes a lane move that stayed level before 
   expect(lowered).toMatchObject({ data: { warnings: [expect.stringMatching(/ from beat 48 on.+ -70 at beat 60\./)] } });
 });
 
+it("says when a lane has two points at one beat, of which only the last is heard from there on", async () => {
+  const edit = (...operations: object[]) => call("edit_automation", { operations });
+  const add = { op: "add_point", laneId: LANE, point: { timeBeats: 1, value: -9 } };
+  const lowered = await edit(add);
+  expect(lowered).toMatchObject({ data: { warnings: [expect.stringMatching(/2 points at beat 1, .+ -6, -9: /)] } });
+  const move = { op: "move_point", laneId: LANE, timeBeats: 1, patch: { value: -8 } };
+  expect(await edit(move)).toMatchObject({ data: { warnings: [expect.stringMatching(/ -8, -9: /)] } });
+  const replaced = await edit({ op: "delete_point", laneId: LANE, timeBeats: 1 }, add);
+  expect(replaced).toMatchObject({ status: "success" });
+  expect(replaced.data).not.toHaveProperty("warnings");
+});
+
 it("says which lanes stay behind when clips are copied or move away from their points", async () => {
   const { version: expectedVersion, startBeat, name: clipName } = clipOf(2);
   const target = { kind: "track", trackId: "Track 1", param: "pan" };

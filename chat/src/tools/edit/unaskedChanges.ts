@@ -8,6 +8,7 @@ import {
   type EngineProjectSnapshot,
   findClip,
   findTrack,
+  type OperationOf,
   type ProjectOperation,
 } from "@corvane/project-ops";
 import { type AutomationPoint, type AutomationTarget, normalizeTrackInstrumentSource } from "@corvane/sound-catalog";
@@ -36,6 +37,7 @@ export function unaskedChanges({ ops, affected }: ProjectMutationReceipt, after:
     ...ops.flatMap((operation) => [
       ...lostPoints(operation, after, before),
       ...levelThatMoves(operation, after, before),
+      ...pointsTogether(operation, after),
       ...(operation.type === "device.assign" ? changedSound(operation.trackId, after, before) : []),
     ]),
   ];
@@ -173,8 +175,7 @@ function lostPoints(operation: ProjectOperation, after: State, before: State): s
 function levelThatMoves(operation: ProjectOperation, after: State, before: State): string[] {
   if (operation.type !== "automation.point.add" && operation.type !== "automation.point.move") return [];
   const { laneId } = operation;
-  const { timeBeats: beat } =
-    operation.type === "automation.point.add" ? operation.point : { ...operation, ...operation.patch };
+  const beat = beatOfPoint(operation);
   const pointsOf = ({ automationLanes }: State) => automationLanes?.find(({ id }) => id === laneId)?.points ?? [];
   const point = pointsOf(after).find(({ timeBeats }) => timeBeats === beat);
   const from = pointsOf(after).findLast(({ timeBeats }) => timeBeats < beat);
@@ -184,6 +185,27 @@ function levelThatMoves(operation: ProjectOperation, after: State, before: State
   if (index < 0 || (former[index + 1] ?? from).value !== from.value) return [];
   return [
     `Lane "${laneId}" stayed at ${toShortNumber(from.value)} from beat ${from.timeBeats} on, and now moves evenly from there to ${toShortNumber(point.value)} at beat ${point.timeBeats}. If it is to stay until then, move_point with timeBeats ${from.timeBeats} and patch {curveToNext: "step"} holds it.`,
+  ];
+}
+
+const beatOfPoint = (operation: OperationOf<"automation.point.add" | "automation.point.move">): number =>
+  operation.type === "automation.point.add"
+    ? operation.point.timeBeats
+    : (operation.patch.timeBeats ?? operation.timeBeats);
+
+/**
+ * A point that is added where another one is doesn't take its place. Who changes the value there later changes the first of
+ * them, and the last one is what is heard from then on.
+ */
+function pointsTogether(operation: ProjectOperation, after: State): string[] {
+  if (operation.type !== "automation.point.add" && operation.type !== "automation.point.move") return [];
+  const { laneId } = operation;
+  const beat = beatOfPoint(operation);
+  const points = after.automationLanes?.find(({ id }) => id === laneId)?.points ?? [];
+  const values = points.filter(({ timeBeats }) => timeBeats === beat).map(({ value }) => toShortNumber(value));
+  if (values.length < 2) return [];
+  return [
+    `Lane "${laneId}" has ${values.length} points at beat ${beat}, with the values ${values.join(", ")}: it comes to the first and goes on from the last. If there is to be one value, delete_point takes all of them away, and add_point sets it.`,
   ];
 }
 
