@@ -146,7 +146,8 @@ it("lets a part be heard, and is then as it was before", async () => {
     isLooping: false,
     isPlaying: true,
   });
-  expect(host().last("set_transport")).toMatchObject({ playing: true, positionBeats: 0 });
+  // In its place: elsewhere, it would sound with the automation of another part.
+  expect(host().last("set_transport")).toMatchObject({ playing: true, positionBeats: 8 });
   await vi.waitFor(() => expect(state().isPlaying).toBe(false));
   expect(state()).toMatchObject({ isLooping: true, loopStart: 4, playheadPosition: 9 });
 

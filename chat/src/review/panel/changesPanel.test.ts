@@ -34,11 +34,12 @@ it("plays one side of a change alone, and not into a recording", async () => {
       ...["instrument", "prepare", "instrument", "prepare", "play"],
       ...["stop", "instrument", "prepare", "instrument", "prepare", "play"],
     ]);
-  const [, notesByTrack, length, options] = calls.at(-1)!;
+  const [, notesByTrack, end, options] = calls.at(-1)!;
   expect(Object.values(notesByTrack as Record<string, unknown[]>).map((notes) => notes.length)).toEqual([20, 12]);
-  expect([length, options]).toEqual([
-    16,
-    { startPosition: 0, stopAtEnd: true, playbackPlanNotesMode: "trusted-isolated-notes" },
+  // In their place: elsewhere, they would sound with the automation of another part.
+  expect([end, options]).toEqual([
+    48,
+    { startPosition: 32, stopAtEnd: true, playbackPlanNotesMode: "trusted-isolated-notes" },
   ]);
   await page.evaluate("probe.end()");
   await button("Play after").waitFor();

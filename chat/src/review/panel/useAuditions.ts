@@ -11,8 +11,8 @@ export interface Auditions {
   readonly state: AuditionState;
   /** Why nothing is heard. */
   readonly error: string | null;
-  /** Plays the notes alone, from the first beat on. What plays already is stopped instead. */
-  toggle(key: string, notesByTrack: NotesByTrack, lengthBeats: number): Promise<void>;
+  /** Plays the notes alone, where they are in the song. What plays already is stopped instead. */
+  toggle(key: string, notesByTrack: NotesByTrack, startBeat: number, endBeat: number): Promise<void>;
   /** Ends the audition when its key begins like this. */
   stopWithin(keyPrefix: string): void;
 }
@@ -53,7 +53,7 @@ export function useAuditions(): Auditions {
     if (!isRecording()) void getPlaybackControls()?.stop();
   }
 
-  async function play(key: string, notesByTrack: NotesByTrack, lengthBeats: number): Promise<void> {
+  async function play(key: string, notesByTrack: NotesByTrack, startBeat: number, endBeat: number): Promise<void> {
     const controls = getPlaybackControls();
     if (!controls) return;
     newestRequest.current += 1;
@@ -74,8 +74,8 @@ export function useAuditions(): Auditions {
       if (!isNewest()) return;
       // One may have begun during the wait.
       if (isRecording()) throw new Error(RECORDING);
-      const result = await controls.play(notesByTrack, lengthBeats, {
-        startPosition: 0,
+      const result = await controls.play(notesByTrack, endBeat, {
+        startPosition: startBeat,
         stopAtEnd: true,
         playbackPlanNotesMode: "trusted-isolated-notes",
         onComplete: () => dispatch({ type: "complete", ...request }),
@@ -93,9 +93,9 @@ export function useAuditions(): Auditions {
   return {
     state,
     error,
-    async toggle(key, notesByTrack, lengthBeats) {
+    async toggle(key, notesByTrack, startBeat, endBeat) {
       if (state?.key === key) stop();
-      else await play(key, notesByTrack, lengthBeats);
+      else await play(key, notesByTrack, startBeat, endBeat);
     },
     stopWithin(keyPrefix) {
       if (state?.key.startsWith(keyPrefix)) stop();

@@ -6,18 +6,17 @@ import {
   midiClipWindow,
   performedClipNotes,
   selectNotesByTrack,
-  toClipLocalNotes,
+  toTimelineNotes,
 } from "@corvane/page/project/read";
 import type { NotesByTrack } from "@corvane/playback/host";
 import { isFiniteNumber } from "@corvane/sound-catalog";
 import { clampBeatPosition } from "./clampBeatPosition.ts";
 import type { AuditionCommand, AuditionTarget, TransportError, TransportWarning } from "./transportCommand.ts";
 
-/** A part of the song, heard by itself and counted from its own start. */
+/** A part of the song, heard by itself, but in its place: that is where its automation lies. */
 export interface Audition {
   readonly target: AuditionTarget;
   readonly notesByTrack: NotesByTrack;
-  readonly lengthBeats: number;
   readonly warnings: readonly TransportWarning[];
 }
 
@@ -58,11 +57,10 @@ function auditionOfClip(view: AppView, clipId: string): HeardAlone | TransportEr
   if (!clip?.trackId) return invalid(`Clip ${clipId} was not found in the active project.`);
   const { trackId, startBeat: startBeats } = clip;
   const lengthBeats = Math.max(MIN_PERFORMED_NOTE_BEATS, clip.lengthBeats);
-  const notes = toClipLocalNotes(performedClipNotes(midiClipWindow(clip), clipSourceNotes(view, clipId)));
+  const notes = toTimelineNotes(performedClipNotes(midiClipWindow(clip), clipSourceNotes(view, clipId)));
   return {
     target: { kind: "clip", clipId, trackId, startBeats, endBeats: startBeats + lengthBeats },
     notesByTrack: { [trackId]: notes },
-    lengthBeats,
   };
 }
 
@@ -73,11 +71,10 @@ function auditionOfRange(view: AppView, from: number, to: number, trackId: strin
   const window = midiClipWindow({ startBeat: startBeats, lengthBeats, contentOffsetBeats: startBeats });
   const tracks = Object.entries(selectNotesByTrack(view))
     .filter(([id]) => !trackId || id === trackId)
-    .map(([id, notes]) => [id, toClipLocalNotes(performedClipNotes(window, notes))] as const);
+    .map(([id, notes]) => [id, toTimelineNotes(performedClipNotes(window, notes))] as const);
   return {
     target: { kind: "range", ...(trackId && { trackId }), startBeats, endBeats },
     notesByTrack: Object.fromEntries(tracks.filter(([, notes]) => notes.length > 0)),
-    lengthBeats,
   };
 }
 

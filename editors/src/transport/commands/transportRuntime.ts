@@ -55,7 +55,7 @@ type Start = Pick<PlayCommand, "lengthBeats" | "stopAtEnd" | "onComplete" | "onS
 
 interface RunningAudition {
   readonly target: AuditionTarget;
-  /** The audition runs without the loop, and on beats of its own. */
+  /** The audition runs without the loop, and takes the playhead along. */
   readonly wasLooping: boolean;
   playheadPosition: number;
 }
@@ -256,11 +256,12 @@ export class TransportCommandRuntime {
     }
     const audition = resolveAudition(getWorkingAppView(), command);
     if ("code" in audition) return this.#fail(turn, audition);
-    const { target, notesByTrack, lengthBeats, warnings } = audition;
+    const { target, notesByTrack, warnings } = audition;
     const { isLooping: wasLooping, playheadPosition, applyTransportLoop } = transport();
     this.#audition = { target, wasLooping, playheadPosition };
     applyTransportLoop({ enabled: false });
-    const part = { notesByTrack, lengthBeats, stopAtEnd: true, startBeats: 0 };
+    const { startBeats, endBeats: lengthBeats } = target;
+    const part = { notesByTrack, lengthBeats, stopAtEnd: true, startBeats };
     const result = await this.#start(turn, { ...part, runCountIn: false, isAudition: true });
     return result.error ? result : this.#record(turn, { warnings });
   }
