@@ -246,6 +246,30 @@ it("a take goes on where the song would have ended, and may begin there", { time
   }
 });
 
+it("a take isn't made to notes that are only listened to, but to the song", { timeout: 30_000 }, async () => {
+  const { controller, start } = await openRecording([
+    testClip(11, 1, { lengthBeats: 32, ravoscript: "N: C3 @5:1 → 4" }),
+  ]);
+  const notesByTrack = { [testId(1)]: clipSourceNotes(getAppView(), testId(11)) };
+  const part = { startPositionBeats: 16, lengthBeats: 20, stopAtEnd: true } as const;
+  for (const listen of [
+    { action: "audition", startBeats: 16, endBeats: 20 },
+    { action: "play", notesByTrack, playbackPlanNotesMode: "trusted-isolated-notes", ...part },
+  ] as const) {
+    await runTransportCommand({ action: "seek", positionBeats: 4 });
+    expect(await runTransportCommand(listen)).toMatchObject({ isPlaying: true });
+    const started = start();
+    expect(recordingStore.getState().recordingStatus).toBe("count-in");
+    await started;
+    await sleep(5 * BEAT_MS);
+    expect(transportStore.getState().isPlaying).toBe(true);
+    expect(readPlayheadBeats()).toBeGreaterThan(8);
+    expect(readPlayheadBeats()).toBeLessThan(16);
+    controller.stopRecording();
+    await until(() => !transportStore.getState().isPlaying);
+  }
+});
+
 it("a pass over a loop takes the place of the one before", async () => {
   const ravoscript = "N: C3 @1:1 → 0.5\nN: D3 @1:3 → 0.5\nN: E3 @2:1 → 0.5";
   const { controller, start } = await openRecording([testClip(11, 1, { lengthBeats: 8, ravoscript })]);

@@ -26,6 +26,7 @@ import { requestPlaybackAudioRefresh } from "@corvane/playback/sampler";
 import { valuesEqual } from "@corvane/project-ops";
 import {
   getTransportCommandSnapshot,
+  isTransportAuditioning,
   runTransportCommand,
   stopTransportPlayback,
 } from "../transport/commands/sharedTransport.ts";
@@ -135,6 +136,8 @@ export function createRecordingController(notify: Notify) {
     if (isTakeRunning(status())) notify("info", "A take is running already. Press Stop recording to end it.");
     if (status() !== "idle") return;
     attempt += 1;
+    // It ends by itself, and leaves out most of the song. What it has changed is as before from here on.
+    if (isTransportAuditioning()) void stopTransportPlayback();
     const { isPlaying, countInEnabled } = transport();
     setStatus(isPlaying || !countInEnabled ? "starting" : "count-in");
     recordingStore.getState().clearRecordingPreviewNotes();

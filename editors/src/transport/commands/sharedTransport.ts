@@ -41,6 +41,9 @@ export const getTransportCommandSnapshot = (): TransportCommandResult =>
 /** Play has been pressed, and nothing is heard yet. */
 export const isTransportStarting = (): boolean => slots.__ravo_sharedTransportRuntime__?.isStarting === true;
 
+/** For whoever is about to record: there is no song yet to record with. */
+export const isTransportAuditioning = (): boolean => slots.__ravo_sharedTransportRuntime__?.isAuditioning === true;
+
 /** To be given back with `releaseSharedPlayback`. */
 export function acquireSharedPlayback(): MultiTrackPlayer {
   slots.__ravo_sharedMultiTrackPlayerRefCount__! += 1;

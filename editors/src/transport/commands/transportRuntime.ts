@@ -125,6 +125,11 @@ export class TransportCommandRuntime {
     return this.#starting?.isCurrent === true;
   }
 
+  /** What plays, or is about to, isn't the song but notes that are only listened to. */
+  get isAuditioning(): boolean {
+    return this.#audition !== null || this.#runs.isAuditioning;
+  }
+
   execute(command: TransportCommand): Promise<Result> {
     if (this.#disposal) return Promise.resolve(this.#answer({ error: DISPOSED }));
     switch (command.action) {
