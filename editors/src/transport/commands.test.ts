@@ -158,6 +158,16 @@ it("lets a part be heard, and is then as it was before", async () => {
   expect(state()).toMatchObject({ isLooping: true, playheadPosition: 9 });
 });
 
+it("begins no audition of tracks that are muted or outside the solo, but one of some that are heard", async () => {
+  const tracks = [testTrack(1), testTrack(2, { muted: true })];
+  const clips = [1, 2].map((index) => testClip(index, { trackId: uuid("a", index), ravoscript: "N: C4 @1:1 → 1" }));
+  const { player } = openTransport({ tracks, clips });
+  const { error } = await runTransportCommand({ action: "audition", clipId: clips[1]!.id });
+  expect(error).toMatchObject({ code: "AUDITION_TARGET_INVALID", message: expect.stringContaining("muted") });
+  expect(player.isPlaying).toBe(false);
+  expect(await runTransportCommand({ action: "audition", startBeats: 0, endBeats: 1 })).toMatchObject({ error: null });
+});
+
 it("says what recorded sound an audition leaves out, and begins none of nothing else", async () => {
   const tracks = [testTrack(1, { presetId: "Saw Wave" }), testTrack(2, { trackKind: "audio" })];
   const notes = testClip(1, { startBeat: 8, ravoscript: "N: C4 @1:1 → 1" });
