@@ -65,6 +65,17 @@ it("sends the transport's own commands, and answers with names", async () => {
   expect(run).toHaveBeenLastCalledWith({ action: "audition", clipId: uuid("c", 1), trackId: uuid("a", 1), ...span });
 });
 
+it("says when a loop has kept the song from another place", async () => {
+  const looping = { isLooping: true, loopStart: 0, loopEnd: 16, playheadPosition: 0.2 };
+  run.mockImplementation(async (sent) => resultOf(sent, looping));
+  const told = { status: "success", warnings: [{ message: expect.stringContaining("Switch the loop off") }] };
+  expect(await command({ action: "play", startPositionBeats: 20 })).toMatchObject(told);
+  expect(await command({ action: "seek", positionBeats: 20 })).toMatchObject(told);
+  for (const input of [{ action: "play" }, { action: "play", startPositionBeats: 0 }, { action: "stop" }]) {
+    expect(await command(input)).not.toHaveProperty("warnings");
+  }
+});
+
 it("says why a command failed, without ids", async () => {
   const gone = `Clip ${uuid("c", 1)} was not found in the active project.`;
   const failures: [string, string, string, boolean][] = [

@@ -89,8 +89,8 @@ export async function runSetTransport(
       transport: toPublicTransport(transport, port.getSnapshot().entities),
       heardAudio: false,
     };
-    const { warnings } = data.transport;
-    const told = { data, ...(warnings && { warnings }), revert: REVERT };
+    const warnings = [...(data.transport.warnings ?? []), ...loopWarnings(command, transport)];
+    const told = { data, ...(warnings.length > 0 && { warnings }), revert: REVERT };
     const { error } = transport;
     const retryable = TRANSPORT_FAILURE_CODES.get(error?.code);
     if (!isCurrent() && !transportCommandTookEffect(transport, parsed.action)) return canceled();
@@ -130,6 +130,19 @@ async function runCommand(command: TransportCommand, port: ProjectToolPort, isCu
   } finally {
     watch.end();
   }
+}
+
+/** A loop that is on decides where the song plays, whatever place was asked for. */
+function loopWarnings(
+  command: TransportCommand,
+  { isLooping, loopStart, loopEnd, playheadPosition, error }: AgentTransportSnapshot,
+) {
+  const asked =
+    command.action === "play" ? command.startPositionBeats : command.action === "seek" ? command.positionBeats : null;
+  if (error || !isLooping || asked == null || Math.abs(playheadPosition - asked) < 1) return [];
+  const place = `at beat ${Math.floor(playheadPosition)}, and not at ${asked}`;
+  const message = `The loop from beat ${loopStart} to ${loopEnd} is on, so the playhead is ${place}. Switch the loop off first.`;
+  return [{ code: "LOOP_IS_ON", message }];
 }
 
 /** Whether the transport shows what was asked of it. */
