@@ -483,6 +483,11 @@ it("asks for what fits the track, and says what is wrong with a call", async () 
     code: "INVALID_INPUT",
     message: expect.stringMatching(/^Track "Track 1" is a MIDI track\. Audio recording requires/),
   });
+  // Otherwise the user would play first.
+  expect(await refused({ action: "record_midi", trackName: "Track 1", clipName: "Solo" })).toMatchObject({
+    code: "INVALID_INPUT",
+    message: expect.stringMatching(/ has no clip "Solo" .+ newClipName\.$/),
+  });
   const both = { action: "record_midi", trackName: "Track 1", clipName: "a", newClipName: "b" };
   expect(await refused(both)).toMatchObject({
     message: expect.stringContaining("clipName and newClipName are mutually exclusive"),

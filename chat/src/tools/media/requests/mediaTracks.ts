@@ -5,6 +5,7 @@ import {
   type EngineProjectSnapshot,
   findTrack,
   isAudioTrack,
+  resolveClipByName,
   resolveTrackByName,
   type TrackRecord,
   unwrapNameResolution,
@@ -55,12 +56,18 @@ export function mediaTrackKindProblem(
   if (!("trackName" in input)) return undefined;
   const { trackName, action } = input;
   try {
-    const track = resolveMediaTrack(buildToolProjectState(port.getSnapshot()), target ?? { trackName });
+    const state = buildToolProjectState(port.getSnapshot());
+    const track = resolveMediaTrack(state, target ?? { trackName });
     const isAudio = isAudioTrack(track);
-    if (action === "record_midi") {
-      return isAudio
-        ? `Track "${trackName}" is an audio track. MIDI recording requires a MIDI track; create or select a MIDI track first.`
-        : undefined;
+    if (input.action === "record_midi") {
+      if (isAudio) {
+        return `Track "${trackName}" is an audio track. MIDI recording requires a MIDI track; create or select a MIDI track first.`;
+      }
+      const { clipName } = input;
+      // Later, a clip that has gone gets a new one in its place. One that never was there would refuse what was played.
+      const isThere = () => resolveClipByName(state.tracks, state.clips, { trackName, clipName: clipName! }).ok;
+      if (target || clipName === undefined || isThere()) return undefined;
+      return `Track "${trackName}" has no clip "${clipName}" to record into. For a new clip, pass its name as newClipName.`;
     }
     const what = action === "import_audio" ? "Audio import" : "Audio recording";
     return isAudio
