@@ -162,9 +162,15 @@ it("begins no audition of tracks that are muted or outside the solo, but one of 
   const tracks = [testTrack(1), testTrack(2, { muted: true })];
   const clips = [1, 2].map((index) => testClip(index, { trackId: uuid("a", index), ravoscript: "N: C4 @1:1 → 1" }));
   const { player } = openTransport({ tracks, clips });
-  const { error } = await runTransportCommand({ action: "audition", clipId: clips[1]!.id });
-  expect(error).toMatchObject({ code: "AUDITION_TARGET_INVALID", message: expect.stringContaining("muted") });
-  expect(player.isPlaying).toBe(false);
+  const notesByTrack = { [uuid("a", 2)]: [{ id: "n", pitch: 60, velocity: 100, startBeats: 0, durationBeats: 1 }] };
+  for (const listen of [
+    { action: "audition", clipId: clips[1]!.id },
+    { action: "play", notesByTrack, playbackPlanNotesMode: "trusted-isolated-notes" },
+  ] as const) {
+    const { error } = await runTransportCommand(listen);
+    expect(error).toMatchObject({ code: "AUDITION_TARGET_INVALID", message: expect.stringContaining("muted") });
+    expect(player.isPlaying).toBe(false);
+  }
   expect(await runTransportCommand({ action: "audition", startBeats: 0, endBeats: 1 })).toMatchObject({ error: null });
 });
 

@@ -22,18 +22,20 @@ export interface Audition {
   readonly warnings: readonly TransportWarning[];
 }
 
-const SILENCED =
-  "Nothing of this would be heard: the track is muted, or another one has its solo on. Change that first.";
-
 type HeardAlone = Omit<Audition, "warnings">;
+
+/** The tracks' own buttons count for what is listened to as well. */
+export function findSilence(view: AppView, notesByTrack: NotesByTrack): TransportError | null {
+  const played = Object.keys(notesByTrack);
+  const unheard = new Set(listUnheardTrackIds(listProjectTracks(view)));
+  if (played.length === 0 || !played.every((id) => unheard.has(id))) return null;
+  return invalid("Nothing would be heard: the track is muted, or another one has its solo on. Change that first.");
+}
 
 /** Recordings are heard only with the song. */
 export function resolveAudition(view: AppView, command: AuditionCommand): Audition | TransportError {
   const audition = findAudition(view, command);
   if ("code" in audition) return audition;
-  const played = Object.keys(audition.notesByTrack);
-  const unheard = new Set(listUnheardTrackIds(listProjectTracks(view)));
-  if (played.length > 0 && played.every((id) => unheard.has(id))) return invalid(SILENCED);
   if (!hasRecordings(view, audition.target)) return { ...audition, warnings: [] };
   const remedy = `Play the song from beat ${audition.target.startBeats} to hear it.`;
   const hasNotes = Object.values(audition.notesByTrack).some(({ length }) => length > 0);

@@ -19,7 +19,7 @@ import { followSeek } from "../../automation/recording/recordingBeat.ts";
 import { TransportClicks } from "../clicks/transportClicks.ts";
 import { PlaybackRuns, type RunFailure } from "../run/playbackRuns.ts";
 import { Turn } from "../run/turn.ts";
-import { resolveAudition } from "./auditionTarget.ts";
+import { findSilence, resolveAudition } from "./auditionTarget.ts";
 import { clampBeatPosition } from "./clampBeatPosition.ts";
 import { TempoChanges } from "./tempoChanges.ts";
 import type {
@@ -278,6 +278,8 @@ export class TransportCommandRuntime {
         await this.#runs.stop();
         if (turn.isCurrent) finish();
       });
+    const silence = start.isAudition ? findSilence(getWorkingAppView(), start.notesByTrack) : null;
+    if (silence) return this.#fail(turn, silence);
     const failure = await this.#runs.start({
       ...start,
       turn,
