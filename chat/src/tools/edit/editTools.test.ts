@@ -919,6 +919,32 @@ it("puts parts of a recording side by side, though a rounding lays them over one
   ]);
 });
 
+it("keeps a crossfade when its recordings are copied or moved to beats that are rounded up", async () => {
+  const between = [clipOf(3), clipOf(4)] as const;
+  // Two seconds are 4.6666… beats.
+  await userEdits(
+    { type: "project.update", updates: { tempo: 140 } },
+    { type: "clip.move", clipId: between[1].id, startBeat: 14 / 3 },
+  );
+  const on = (number: number) => {
+    const { name: clipName, version: expectedVersion } = clipOf(number);
+    return { trackName: "Track 2", clipName, expectedVersion };
+  };
+  const crossfade = { op: "audio_set_crossfade", ...on(3), nextClipName: between[1].name, durationSeconds: 0.5 };
+  expect(await call("edit_arrangement", { operations: [crossfade] })).toMatchObject({ status: "success" });
+  const both = (op: string, first: number, second: number) =>
+    call("edit_arrangement", {
+      operations: [
+        { op, ...on(3), startBeat: first },
+        { op, ...on(4), startBeat: second },
+      ],
+    });
+  const kept = { data: { audioClips: [{ audioState: { crossfadeToNext: { durationSeconds: 0.5 } } }, {}] } };
+  expect(await both("duplicate", 32, 36.667)).toMatchObject(kept);
+  expect(await both("move", 64, 68.667)).toMatchObject(kept);
+  expect(clipOf(4).startBeat).toBeCloseTo(64 + 14 / 3, 6);
+});
+
 it("tells the way out where a faster tempo has laid recordings over one another", async () => {
   const audioState = testAudioState({ sourceStartSeconds: 0, sourceDurationSeconds: 2 });
   const loops = [0, 4, 8].map((startBeat, index): ProjectOperation => {

@@ -4,19 +4,57 @@ import {
   type EngineProjectSnapshot,
   type OperationOf,
   type ProjectOperation,
+  secondsToAudioBeats,
 } from "@corvane/project-ops";
 import { isMove, movedClip, orderMoves } from "./moveTogether.ts";
-import { withoutRoundedEnd } from "./roundedEnds.ts";
+import { ROUNDING_SECONDS, withoutRoundedEnd } from "./roundedEnds.ts";
 
 type Operations = readonly ProjectOperation[];
 
 /** The operations in an order in which they can be done, with what makes room for them. */
-export function placeClips(operations: Operations, state: EngineProjectSnapshot): Operations {
+export function placeClips(asked: Operations, state: EngineProjectSnapshot): Operations {
+  const operations = closeRoundedGaps(asked, state);
   const trims = trimRoundedEnds(operations, state);
   if (trims.length === 0) return orderMoves(operations, state);
   const { snapshot } = applyProjectOperations(state, trims, { guardPolicy: "latest" });
   return [...trims, ...orderMoves(operations, snapshot)];
 }
+
+/**
+ * A recording's length has many digits, and the agent's beats are rounded: one that is to go on from another can begin a
+ * touch behind it. Those two would no longer meet, and lose their crossfade.
+ */
+function closeRoundedGaps(operations: Operations, { clips, project }: EngineProjectSnapshot): Operations {
+  const places = new Map(clips.map((clip) => [clip.id, clip]));
+  const placed = operations.flatMap((operation, index) => {
+    const isCopy = operation.type === "clip.duplicate";
+    if (!isCopy && !isMove(operation)) return [];
+    const clip = places.get(isCopy ? operation.sourceClipId : operation.clipId);
+    if (!clip) return [];
+    const place = { ...clip, ...(isCopy ? placeOfCopy(operation, clip) : movedClip(clip, operation)) };
+    const id = isCopy ? operation.newClipId : clip.id;
+    places.set(id, place);
+    return place.audioState && place.startBeat !== clip.startBeat ? [{ id, index, startBeat: place.startBeat }] : [];
+  });
+  const rounding = secondsToAudioBeats(ROUNDING_SECONDS, project.tempo);
+  const closed = [...operations];
+  for (const { id, index, startBeat } of placed.sort((a, b) => a.startBeat - b.startBeat)) {
+    const clip = places.get(id)!;
+    const end = [...places.values()]
+      .filter(({ trackId, audioState }) => trackId === clip.trackId && audioState)
+      .map((other) => other.startBeat + other.lengthBeats)
+      .find((beat) => beat < startBeat && startBeat - beat <= rounding);
+    if (end === undefined) continue;
+    places.set(id, { ...clip, startBeat: end });
+    closed[index] = startingAt(end, operations[index]!);
+  }
+  return closed;
+}
+
+const startingAt = (startBeat: number, operation: ProjectOperation): ProjectOperation =>
+  operation.type === "clip.update"
+    ? { ...operation, patch: { ...operation.patch, startBeat } }
+    : ({ ...operation, startBeat } as ProjectOperation);
 
 function trimRoundedEnds(operations: Operations, { clips, project }: EngineProjectSnapshot): Operations {
   const moved = new Set<string>();
