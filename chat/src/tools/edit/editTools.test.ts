@@ -491,10 +491,13 @@ it("says when a new or a moved point makes a lane move that stayed level before 
 it("says when a lane has two points at one beat, of which only the last is heard from there on", async () => {
   const edit = (...operations: object[]) => call("edit_automation", { operations });
   const add = { op: "add_point", laneId: LANE, point: { timeBeats: 1, value: -9 } };
+  // Only its way to the next point is another one.
+  const held = await edit({ ...add, point: { timeBeats: 1, value: -6, curveToNext: "step" } });
+  expect(held.data).not.toHaveProperty("warnings");
   const lowered = await edit(add);
-  expect(lowered).toMatchObject({ data: { warnings: [expect.stringMatching(/2 points at beat 1, .+ -6, -9: /)] } });
+  expect(lowered).toMatchObject({ data: { warnings: [expect.stringMatching(/3 points at beat 1, .+ -6, -6, -9: /)] } });
   const move = { op: "move_point", laneId: LANE, timeBeats: 1, patch: { value: -8 } };
-  expect(await edit(move)).toMatchObject({ data: { warnings: [expect.stringMatching(/ -8, -9: /)] } });
+  expect(await edit(move)).toMatchObject({ data: { warnings: [expect.stringMatching(/ -8, -6, -9: /)] } });
   const replaced = await edit({ op: "delete_point", laneId: LANE, timeBeats: 1 }, add);
   expect(replaced).toMatchObject({ status: "success" });
   expect(replaced.data).not.toHaveProperty("warnings");

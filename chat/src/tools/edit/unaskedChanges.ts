@@ -203,7 +203,7 @@ function pointsTogether(operation: ProjectOperation, after: State): string[] {
   const beat = beatOfPoint(operation);
   const points = after.automationLanes?.find(({ id }) => id === laneId)?.points ?? [];
   const values = points.filter(({ timeBeats }) => timeBeats === beat).map(({ value }) => toShortNumber(value));
-  if (values.length < 2) return [];
+  if (new Set(values).size < 2) return [];
   return [
     `Lane "${laneId}" has ${values.length} points at beat ${beat}, with the values ${values.join(", ")}: it comes to the first and goes on from the last. If there is to be one value, delete_point takes all of them away, and add_point sets it.`,
   ];
