@@ -238,6 +238,13 @@ it("puts a picked file right behind a clip that ends a rounding after the place 
   expect(await result).toMatchObject({ status: "success", data: { startBeat: 4 } });
 });
 
+it("says why a picked file has no place", async () => {
+  const { result, press } = ask({ action: "import_audio", trackName: "Voice", startBeat: 2 });
+  await press("open_picker");
+  const message = expect.stringContaining("Clip overlaps an existing clip on this track.");
+  expect(await result).toMatchObject({ status: "failure", error: { code: "COMMIT_ERROR", message } });
+});
+
 it("finds the track and the clip that the user has renamed before answering", async () => {
   const importing = ask({ action: "import_audio", trackName: "Voice" });
   const playing = ask({ action: "record_midi", trackName: "Track 1", clipName: "Verse" });

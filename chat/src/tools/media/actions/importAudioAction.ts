@@ -1,8 +1,9 @@
 import type { AudioImportResult } from "@corvane/agent";
 import type { RequestMediaActionInput } from "@corvane/agent-contracts";
 import { countPickedImport, pickAndImportAudio, requestUnreferencedAssetGc } from "@corvane/editors/media";
-import { createImportAudioWorkflow } from "@corvane/editors/recording";
+import { createImportAudioWorkflow, mediaWorkflowError } from "@corvane/editors/recording";
 import { pageLogger } from "@corvane/page/log";
+import { toToolError } from "../../results/toolError.ts";
 import { toolCanceledError } from "../../toolCancellation.ts";
 import type { MediaActionContext, MediaActionHandler } from "../requests/mediaAction.ts";
 import { findMediaTarget } from "../requests/mediaTracks.ts";
@@ -46,19 +47,24 @@ export function createImportAudioAction(context: MediaActionContext, input: Impo
       },
       async commitImport({ importResult }) {
         const clipId = crypto.randomUUID();
-        committed = await context.commit(() => {
-          if (!isWanted()) throw toolCanceledError();
-          return commitAgentAudioClip({
-            port,
-            action,
-            target,
-            importResult,
-            clipId,
-            clientOpId,
-            ...(startBeat !== undefined && { startBeat }),
-            ...(clipName && { clipName }),
+        committed = await context
+          .commit(() => {
+            if (!isWanted()) throw toolCanceledError();
+            return commitAgentAudioClip({
+              port,
+              action,
+              target,
+              importResult,
+              clipId,
+              clientOpId,
+              ...(startBeat !== undefined && { startBeat }),
+              ...(clipName && { clipName }),
+            });
+          })
+          .catch((error) => {
+            // Such as the clip that is in the way: without it, neither the user nor the agent could do better.
+            throw isWanted() ? mediaWorkflowError("COMMIT_ERROR", toToolError(error).message) : error;
           });
-        });
         // The first file of a call that came twice has its clip. This one has none.
         if (committed.asset?.assetId !== importResult.assetId) discardAsset(projectId, importResult.assetId);
         return { trackId: target.trackId, clipId };
