@@ -332,7 +332,7 @@ it("says that recordings keep their speed when an import brings another tempo", 
   await studio.page.getByRole("button", { name: "Import", exact: true }).click();
   await vi.waitFor(async () =>
     expect(await notices()).toEqual([
-      "Recordings keep their own speed. At 120 BPM, they may overlap or no longer fit the beat.",
+      "Recordings keep their own speed. At 120 BPM, they may overlap, drift apart or no longer fit the beat.",
     ]),
   );
 });

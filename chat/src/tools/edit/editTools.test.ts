@@ -280,7 +280,9 @@ it("knows a flat key also by its letter", async () => {
 
 it("says which recordings a new tempo leaves behind, and which crossfades it ends", async () => {
   const warnings = [
-    'Recordings keep their own speed, and may no longer fit the beat at 93 BPM: "Clip 3" on Track 2, "Clip 4" on Track 2.',
+    expect.stringMatching(
+      /fit the beat at 93 BPM: "Clip 3" on Track 2, "Clip 4" on Track 2\. .+ move all of that to its startBeat × 93\/120,/,
+    ),
     'These crossfades are gone, also when the clips meet again: "Clip 3" to "Clip 4", 0.5 seconds.',
   ];
   expect(await call("edit_project", { updates: { tempo: 93 } })).toMatchObject({ data: { warnings } });
@@ -976,6 +978,30 @@ it("tells the way out where a faster tempo has laid recordings over one another"
   // A bar is 1.90476 seconds now.
   expect(await trim(1.905, "Loop 1", "Loop 2", "Loop 3")).toMatchObject({ status: "success" });
   expect(await trim(1, "Loop 2")).toMatchObject({ status: "success" });
+});
+
+it("lets the pieces of a take run on as they were played after a faster tempo", async () => {
+  const audioState = testAudioState({ sourceStartSeconds: 0, sourceDurationSeconds: 8 });
+  const pieces = [4, 20, 36].map((startBeat, index): ProjectOperation => {
+    const clip = { id: uuid("c", 11 + index), trackId: AUDIO, name: `Piece ${index + 1}`, startBeat };
+    return { type: "clip.create", clip: { ...clip, asset: testAsset, audioState } };
+  });
+  await userEdits(
+    ...[3, 4].map((number): ProjectOperation => ({ type: "clip.delete", clipId: clipOf(number).id })),
+    { type: "project.update", updates: { tempo: 120 } },
+    ...pieces,
+  );
+  await call("edit_project", { updates: { tempo: 140 } });
+  const operations = [4.667, 23.333, 42].map((startBeat, index) => {
+    const { name: clipName, version: expectedVersion } = clipOf(11 + index);
+    return { op: "move", trackName: "Track 2", clipName, expectedVersion, startBeat };
+  });
+  expect(await call("edit_arrangement", { operations })).toMatchObject({ status: "success" });
+  const placed = [11, 12, 13].map((number) => clipOf(number));
+  for (const [index, { startBeat, lengthBeats }] of placed.entries()) {
+    expect(startBeat / (140 / 60)).toBeCloseTo(2 + 8 * index, 2);
+    expect(lengthBeats / (140 / 60)).toBeCloseTo(8, 6);
+  }
 });
 
 it("lets clips of two tracks trade places, also when they have the same name", async () => {

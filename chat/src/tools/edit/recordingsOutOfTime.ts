@@ -2,15 +2,28 @@ import { type EngineProjectSnapshot, findTrack, isAudioTrack } from "@corvane/pr
 
 const MAX_NAMED = 5;
 
-/** Recordings aren't stretched: after a change of the tempo, what was played to the old one goes its own way. */
+/**
+ * Recordings aren't stretched: after a change of the tempo, what was played to the old one goes its own way. Each begins
+ * at its beat as before, so that a voice and its guitar, or the pieces of a take, no longer run together.
+ */
 export function recordingsOutOfTime(before: EngineProjectSnapshot, after: EngineProjectSnapshot): string[] {
   if (before.project.tempo === after.project.tempo) return [];
-  const recordings = after.clips.flatMap(({ trackId, name }) => {
+  const startBeats = new Set<number>();
+  const recordings = after.clips.flatMap(({ trackId, name, startBeat }) => {
     const track = findTrack(after, trackId);
-    return track && isAudioTrack(track) ? `"${name}" on ${track.name}` : [];
+    if (!track || !isAudioTrack(track)) return [];
+    startBeats.add(startBeat);
+    return `"${name}" on ${track.name}`;
   });
   if (recordings.length === 0) return [];
   const more = recordings.length > MAX_NAMED ? `, and ${recordings.length - MAX_NAMED} more` : "";
   const named = recordings.slice(0, MAX_NAMED).join(", ") + more;
-  return [`Recordings keep their own speed, and may no longer fit the beat at ${after.project.tempo} BPM: ${named}.`];
+  const [oldTempo, tempo] = [before.project.tempo, after.project.tempo];
+  const outOfTime = `Recordings keep their own speed, and may no longer fit the beat at ${tempo} BPM: ${named}.`;
+  if (startBeats.size < 2) return [outOfTime];
+  const shifted =
+    "Each still begins at its beat, as hits and loops should. But what was played in one go, such as a voice to its guitar " +
+    `or the pieces of one take, no longer runs together: move all of that to its startBeat × ${tempo}/${oldTempo}, with ` +
+    "three decimals, in one call.";
+  return [`${outOfTime} ${shifted}`];
 }

@@ -612,7 +612,8 @@ describe("undo and redo", () => {
     const { version } = getAppView().entities.clips.get(CHORUS)!;
     await submitClipUpdate(projectId, CHORUS, version, { startBeat: 30 });
     await undoLastChange();
-    const message = "Recordings keep their own speed. At 120 BPM, they may overlap or no longer fit the beat.";
+    const message =
+      "Recordings keep their own speed. At 120 BPM, they may overlap, drift apart or no longer fit the beat.";
     expect(notices).toEqual([{ type: "info", message }]);
   });
 

@@ -14,7 +14,7 @@ export function recordingsNotice(
     (track) => isAudioTrack(track) && countTrackClips(before, track.id) > 0,
   );
   if (!hasRecordings) return [];
-  return [`Recordings keep their own speed. At ${tempo} BPM, they may overlap or no longer fit the beat.`];
+  return [`Recordings keep their own speed. At ${tempo} BPM, they may overlap, drift apart or no longer fit the beat.`];
 }
 
 /** For the user, after an undo: recordings may have been laid end to end in the tempo that it has taken back. */

@@ -16,15 +16,24 @@ export function placeClips(asked: Operations, state: EngineProjectSnapshot): Ope
   const operations = closeRoundedGaps(asked, state);
   const trims = trimRoundedEnds(operations, state);
   if (trims.length === 0) return orderMoves(operations, state);
-  const { snapshot } = applyProjectOperations(state, trims, { guardPolicy: "latest" });
-  return [...trims, ...orderMoves(operations, snapshot)];
+  try {
+    const { snapshot } = applyProjectOperations(state, trims, { guardPolicy: "latest" });
+    return [...trims, ...orderMoves(operations, snapshot)];
+  } catch {
+    // What a faster tempo has laid over another can't be trimmed before it is moved: the next one begins behind it.
+    return orderMoves(closeRoundedGaps(asked, state, { hasOverlaps: true }), state);
+  }
 }
 
 /**
  * A recording's length has many digits, and the agent's beats are rounded: one that is to go on from another can begin a
  * touch behind it. Those two would no longer meet, and lose their crossfade.
  */
-function closeRoundedGaps(operations: Operations, { clips, project }: EngineProjectSnapshot): Operations {
+function closeRoundedGaps(
+  operations: Operations,
+  { clips, project }: EngineProjectSnapshot,
+  { hasOverlaps = false } = {},
+): Operations {
   const places = new Map(clips.map((clip) => [clip.id, clip]));
   const placed = operations.flatMap((operation, index) => {
     const isCopy = operation.type === "clip.duplicate";
@@ -43,7 +52,7 @@ function closeRoundedGaps(operations: Operations, { clips, project }: EngineProj
     const end = [...places.values()]
       .filter(({ trackId, audioState }) => trackId === clip.trackId && audioState)
       .map((other) => other.startBeat + other.lengthBeats)
-      .find((beat) => beat < startBeat && startBeat - beat <= rounding);
+      .find((beat) => (hasOverlaps ? beat !== startBeat : beat < startBeat) && Math.abs(startBeat - beat) <= rounding);
     if (end === undefined) continue;
     places.set(id, { ...clip, startBeat: end });
     closed[index] = startingAt(end, operations[index]!);
