@@ -109,7 +109,9 @@ export class AgentRevertRepository {
     // Others are told of notes that are taken back, where nothing is left or lost of them, and the id names all of the changes.
     const isWhole = !replayed && planned.status === "planned" && !planned.leavesNotes && mode === "guarded";
     const isNamed = editsTakenBackBy(clientOpId, []).length >= standing.length;
-    const told = isWhole && isNamed ? replayNotes(standing, steps.toReversed()) : undefined;
+    // Parts that were cut off since have these notes, too, of which that plan knows nothing.
+    const isInPieces = planned.status === "planned" && planned.operations.some((op) => writesBeside(steps, op));
+    const told = isWhole && isNamed && !isInPieces ? replayNotes(standing, steps.toReversed()) : undefined;
     const plan = told && planned.status === "planned" ? { ...planned, ...told } : planned;
     // Nobody is asked for what is refused also by force.
     const forced =
@@ -237,6 +239,12 @@ export class AgentRevertRepository {
     );
     return query.get(projectId, clientOpId);
   }
+}
+
+/** Whether it writes notes in a clip that none of the steps has changed. */
+function writesBeside(steps: readonly HistoryStepBasis[], op: ProjectOperation): boolean {
+  const clipId = notesWrittenBy(op)?.clipId;
+  return clipId !== undefined && steps.every(({ after }) => !after.clips[clipId]);
 }
 
 function readReceipt(reference: string, row: ReceiptRow): ResolvedReceipt | null {

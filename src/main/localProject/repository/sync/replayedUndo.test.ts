@@ -599,6 +599,31 @@ it("leaves the agent's note away that was deleted before its turn was undone, on
   expect(findClip(service.snapshot, CLIP)!.ravoscript).toBe(ravoscript);
 });
 
+it("takes the agent's notes also out of the part that another person has cut off after writing there", () => {
+  const { service, devices } = connectDevices([openTestStore(), openTestStore()], testSnapshot({ clips: [verse] }));
+  const steps: (readonly [index: number, step: Step])[] = [
+    [0, write(CLIP, "N: A4 @1:3 → 1")],
+    [1, write(CLIP, "N: B4 @1:4 → 1")],
+    [1, cut(CLIP, 8, PIECE)],
+    [0, (device) => device.revert(0, "guarded")],
+  ];
+  for (const [index, step] of steps) {
+    step(devices[index]!);
+    bringInStep(devices);
+  }
+  const left = [...verse.ravoscript.split("\n"), "N: B4 @1:4 → 1"].toSorted();
+  for (const id of [CLIP, PIECE]) {
+    const notes = findClip(service.snapshot, id)!.ravoscript.split("\n").filter(Boolean);
+    expect(notes.toSorted()).toEqual(left);
+  }
+  for (const _ of ["cut", "note"]) {
+    devices[1]!.takeBack("undo");
+    bringInStep(devices);
+  }
+  expect(service.snapshot.clips).toHaveLength(1);
+  expect(findClip(service.snapshot, CLIP)!.ravoscript.trim()).toBe(verse.ravoscript);
+});
+
 it("tells who undoes a lane that has become part of another person's: the undo would go on to the edit before", () => {
   const { devices } = connectDevices([openTestStore(), openTestStore()], testSnapshot({ clips: [verse] }));
   const target = { kind: "track", trackId: TRACK_ID, param: "volume" } as const;
