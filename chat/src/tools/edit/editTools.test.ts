@@ -207,6 +207,30 @@ it("adds effects that are heard, by names in any letter case", async () => {
   expect(await edit(dry)).toMatchObject({ data: { warnings: ["reverb makes no difference while its wet is 0."] } });
 });
 
+it("says that a value isn't heard where the tempo or the studio sets another one", async () => {
+  const chain = (...operations: object[]) => call("edit_effect_chain", { trackId: SYNTH, operations });
+  const patch = (lfo1: object) =>
+    call("edit_device", { trackId: SYNTH, operations: [{ op: "apply_patch", patch: { lfo1 } }] });
+  const setParams = (effectInstanceId: string, params: object) => chain({ op: "set_params", effectInstanceId, params });
+  const inTime = { op: "add", kind: "delay", params: { syncDivision: "1/8." } };
+  const added = await chain(inTime, { op: "add", kind: "compressor", params: { autoMakeup: true } });
+  await patch({ enabled: true, rateMode: "sync", syncDivision: "1/4" });
+  const unheard = (value: string) => ({ data: { warnings: [expect.stringContaining(`${value} isn't heard`)] } });
+  expect(await setParams("delay", { timeSeconds: 0.5 })).toMatchObject(unheard("delay timeSeconds"));
+  expect(await setParams("compressor", { makeupDb: 3 })).toMatchObject(unheard("compressor makeupDb"));
+  expect(await patch({ rateHz: 6 })).toMatchObject(unheard("lfo1 rateHz"));
+  const heard = [
+    added,
+    await setParams("delay", { syncDivision: "1/4" }),
+    await setParams("compressor", { makeupDb: 3, autoMakeup: false }),
+    await patch({ rateHz: 6, rateMode: "free" }),
+  ];
+  for (const { status, data } of heard) {
+    expect(status).toBe("success");
+    expect(data).not.toHaveProperty("warnings");
+  }
+});
+
 it("says that a mod wheel moves nothing before it is connected", async () => {
   const wheel = async () => {
     const result = await call("edit_automation", { operations: [target({ kind: "midi", controller: 1 })] });

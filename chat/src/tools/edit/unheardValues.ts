@@ -16,6 +16,7 @@ import {
   isRecord,
   migrateSlotEffectTargetToInstance,
   normalizeInsertOrder,
+  normalizeTrackEffects,
 } from "@corvane/sound-catalog";
 
 /** Values that an edit has set and that nobody hears, each with what to do about it. */
@@ -28,6 +29,7 @@ export function unheardValues(operations: readonly ProjectOperation[], after: En
       return laneId ? `${name} is automated and stays as its lane has it: edit the points of lane "${laneId}".` : [];
     }),
     ...dryEffect(operation, after, laneOf),
+    ...overruledValues(operation, after),
     ...switchedOff(operation, operations, after),
     ...patchOfNoSynth(operation, after),
     ...silentParts(operation, after),
@@ -112,6 +114,35 @@ function dryEffect(
   if (!kind || laneOf({ kind: "effectInstance", trackId, effectInstanceId: kind, param: "wet" })) return [];
   const effect: unknown = findTrack(after, trackId)?.effects?.[kind];
   return isRecord(effect) && effect.wet === 0 ? [`${kind} makes no difference while its wet is 0.`] : [];
+}
+
+/** Values in whose place another one counts, as where the person has chosen "Sync" or "Auto". */
+function overruledValues(operation: ProjectOperation, after: EngineProjectSnapshot): string[] {
+  if (operation.type === "effect.applyPreset" || !("trackId" in operation) || !operation.trackId) return [];
+  const names = valuesSetBy(operation).map(([, name]) => name);
+  const isSet = (name: string) => names.some((set) => set.endsWith(name));
+  const track = findTrack(after, operation.trackId);
+  if (!track || names.length === 0) return [];
+  const warnings: string[] = [];
+  const { delay, compressor } = normalizeTrackEffects(track.effects);
+  if (isSet("delay timeSeconds") && !isSet("delay syncDivision") && delay.syncDivision) {
+    warnings.push(
+      `delay timeSeconds isn't heard, since syncDivision "${delay.syncDivision}" has the echo follow the tempo: set that ` +
+        "instead, or remove the delay and add it again without.",
+    );
+  }
+  if (isSet("compressor makeupDb") && compressor.autoMakeup) {
+    warnings.push("compressor makeupDb isn't heard while autoMakeup is on: set that to false, too.");
+  }
+  if (track.deviceKind !== "synth") return warnings;
+  const patch = resolveTrackSynthPatch(track.presetId || track.instrumentId, track.instrumentSource);
+  for (const lfo of ["lfo1", "lfo2"] as const) {
+    if (!isSet(`${lfo}.rateHz`) || patch[lfo].rateMode !== "sync" || !patch[lfo].syncDivision) continue;
+    warnings.push(
+      `${lfo} rateHz isn't heard, since it follows the tempo: in apply_patch, set its syncDivision, or its rateMode to "free".`,
+    );
+  }
+  return warnings;
 }
 
 /** Effects and lanes that the person has switched off stay off. Whoever uses their switch knows whether they are on. */

@@ -31,6 +31,7 @@ add begins with a sound that can be heard; a presetId or params change it. The e
 ${EFFECTS}
 reorder takes the complete order of the chain after the change, each instance once, and not a single index.
 wet runs from 0 (nothing of the effect is heard) to 1.
+A delay also has syncDivision, such as "1/4", "1/8." (dotted) or "1/8T" (a triplet): an echo that stays in time at each tempo. It takes the place of timeSeconds.
 Chorus, delay and reverb have a route: "insert", or "send", which leaves the sound dry and adds the effect beside it. Each track keeps settings of its own there: one room for several tracks takes the same params on each.
 Sweeps over time belong to ${TOOL.edit_automation}. So does a track that is to duck under another: the compressor hears its own track alone, also with sidechainHpfHz.`,
 });
