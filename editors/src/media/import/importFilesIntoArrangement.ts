@@ -23,7 +23,7 @@ import {
 } from "./importFiles.ts";
 import { currentImportSession, isImportSessionCurrent } from "./importSession.ts";
 import type { ImportLayout, ImportTarget } from "./planImportPlacements.ts";
-import { soundNotices } from "./soundNotices.ts";
+import { oneSoundNotice, soundNotices } from "./soundNotices.ts";
 
 type ImportOutcome =
   | { readonly status: "imported"; readonly result: ImportedClips; readonly warnings: readonly string[] }
@@ -115,6 +115,7 @@ export async function importFilesIntoArrangement(
       ...(tooLarge.length > 0 ? [describeTooLarge(tooLarge)] : []),
       ...recordingsNotice(before, tempo),
       ...endedCrossfadesNotice(before, getAppView()),
+      ...oneSoundNotice(read, layout),
       ...otherTemposNotice(tempo, readMidi),
       ...readMidi.flatMap(({ name, midi }) => midiImportNotices(tempo, name, midi)),
       ...soundNotices([...assets.values()]),

@@ -1,5 +1,8 @@
 import type { AudioImportResult } from "@corvane/agent";
 import { audioImportDurationWarning } from "@corvane/agent-contracts";
+import { detectKeyboardPlatform } from "@corvane/page/keyboard";
+import type { ReadImportFile } from "./buildImportPlan.ts";
+import type { ImportLayout } from "./planImportPlacements.ts";
 
 /** What the user should know of audio files that came together. What many have in common is said once. */
 export function soundNotices(sounds: readonly AudioImportResult[]): readonly string[] {
@@ -16,6 +19,17 @@ export function soundNotices(sounds: readonly AudioImportResult[]): readonly str
     ...(long.size > 1
       ? ["Several of the files are long. They are preloaded for playback and may use much memory."]
       : long),
+  ];
+}
+
+/** Where MIDI files follow each other on one track, that plays all with the sound that it has, or gets from the first. */
+export function oneSoundNotice(files: readonly ReadImportFile[], { stack }: ImportLayout): readonly string[] {
+  const first = files.flatMap((file) => (file.kind === "midi" ? file.parts.slice(0, 1) : []));
+  const sounds = new Set(first.filter(({ ravoscript }) => ravoscript.trim()).map(({ device }) => device?.presetId));
+  if (stack || sounds.size < 2) return [];
+  const key = detectKeyboardPlatform() === "mac" ? "⌘" : "Ctrl";
+  return [
+    `The MIDI files are for different instruments, but follow each other on one track and play with its sound. To give each a track of its own, undo this, then hold ${key} while you drop them.`,
   ];
 }
 
