@@ -476,7 +476,7 @@ describe("a clip that goes", () => {
     expect(getAppView().activeClipId).toBe(VERSE);
   });
 
-  it("says so when a crossfade ends with the split", async () => {
+  it("says so when a crossfade ends with the split, or a fade is cut", async () => {
     const piece = (number: number, startBeat: number, state: object) =>
       pieceOfSound(number, startBeat, 4, { sourceDurationSeconds: 2, fadeOutSeconds: 0, ...state });
     const crossfadeToNext = { nextClipId: testId(14), durationSeconds: 1 };
@@ -486,8 +486,16 @@ describe("a clip that goes", () => {
     await splitClip(TAKE, 1);
     expect(told).toEqual([]);
     await splitClip(testId(14), 4.5);
-    stop();
     expect(told).toEqual(["A crossfade has ended, since the clip was split inside it. Undo brings it back."]);
+
+    closeProjectProjection(projectId, { wasActive: true });
+    await open([piece(13, 0, { fadeInSeconds: 0.5, fadeOutSeconds: 1 })]);
+    const { rightClip } = await splitClip(TAKE, 1.5);
+    expect(told).toHaveLength(1);
+    await splitClip(TAKE, 0.5);
+    await splitClip(rightClip.id, 3);
+    expect(told.slice(1)).toEqual(Array(2).fill(expect.stringContaining("A fade is shorter now")));
+    stop();
   });
 });
 
