@@ -26,7 +26,12 @@ export {
   ENGINE_EFFECT_SLOTS,
   masterOutputLimiterDescriptor,
 } from "./effects/effectDescriptors.ts";
-export { nearestNoteDivision, noteDivisionSeconds, syncedDelaySeconds } from "./effects/noteDivisions.ts";
+export {
+  isNoteDivision,
+  nearestNoteDivision,
+  noteDivisionSeconds,
+  syncedDelaySeconds,
+} from "./effects/noteDivisions.ts";
 export { effectsLatencyFrames } from "./effects/trackLatency.ts";
 export { AUDIO_IO_LATENCY_PRESETS, estimateOutputLatencyMs, formatDeviceStatusLine } from "./health/deviceStatus.ts";
 export { DropoutWindow } from "./health/dropoutWindow.ts";

@@ -219,10 +219,16 @@ it("says that a value isn't heard where the tempo or the studio sets another one
   expect(await setParams("delay", { timeSeconds: 0.5 })).toMatchObject(unheard("delay timeSeconds"));
   expect(await setParams("compressor", { makeupDb: 3 })).toMatchObject(unheard("compressor makeupDb"));
   expect(await patch({ rateHz: 6 })).toMatchObject(unheard("lfo1 rateHz"));
+  const faster = target({ kind: "instrument", param: "lfo1.rateHz" });
+  expect(await call("edit_automation", { operations: [faster] })).toMatchObject(unheard("lfo1 rateHz"));
+  await call("edit_automation", { operations: [{ op: "delete_lane", laneId: uuid("e", 9) }] });
+  const notInTime = { data: { warnings: [expect.stringContaining("lfo1 doesn't follow the tempo yet")] } };
+  expect(await patch({ syncDivision: "2 bars" })).toMatchObject(notInTime);
   const heard = [
     added,
     await setParams("delay", { syncDivision: "1/4" }),
     await setParams("compressor", { makeupDb: 3, autoMakeup: false }),
+    await patch({ syncDivision: "2/1" }),
     await patch({ rateHz: 6, rateMode: "free" }),
   ];
   for (const { status, data } of heard) {

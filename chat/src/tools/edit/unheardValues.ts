@@ -1,5 +1,6 @@
 import { isLaneEnabled } from "@corvane/editors/automation";
 import { trackDeviceKind } from "@corvane/page/project/read";
+import { isNoteDivision } from "@corvane/playback/host";
 import { resolveTrackSynthPatch } from "@corvane/playback/plans";
 import {
   type AutomationLaneRecord,
@@ -118,10 +119,14 @@ function dryEffect(
 
 /** Values in whose place another one counts, as where the person has chosen "Sync" or "Auto". */
 function overruledValues(operation: ProjectOperation, after: EngineProjectSnapshot): string[] {
-  if (operation.type === "effect.applyPreset" || !("trackId" in operation) || !operation.trackId) return [];
-  const names = valuesSetBy(operation).map(([, name]) => name);
+  if (operation.type === "effect.applyPreset") return [];
+  const lane = operation.type === "automation.lane.create" ? operation.lane : undefined;
+  const trackId = lane ? lane.trackId : "trackId" in operation && operation.trackId;
+  const track = trackId ? findTrack(after, trackId) : undefined;
+  const names = lane
+    ? ["param" in lane.target ? lane.target.param : ""]
+    : valuesSetBy(operation).map(([, name]) => name);
   const isSet = (name: string) => names.some((set) => set.endsWith(name));
-  const track = findTrack(after, operation.trackId);
   if (!track || names.length === 0) return [];
   const warnings: string[] = [];
   const { delay, compressor } = normalizeTrackEffects(track.effects);
@@ -137,10 +142,18 @@ function overruledValues(operation: ProjectOperation, after: EngineProjectSnapsh
   if (track.deviceKind !== "synth") return warnings;
   const patch = resolveTrackSynthPatch(track.presetId || track.instrumentId, track.instrumentSource);
   for (const lfo of ["lfo1", "lfo2"] as const) {
-    if (!isSet(`${lfo}.rateHz`) || patch[lfo].rateMode !== "sync" || !patch[lfo].syncDivision) continue;
-    warnings.push(
-      `${lfo} rateHz isn't heard, since it follows the tempo: in apply_patch, set its syncDivision, or its rateMode to "free".`,
-    );
+    const { rateMode, syncDivision } = patch[lfo];
+    if (rateMode !== "sync" || !names.some((name) => name.includes(`${lfo}.`))) continue;
+    if (!syncDivision || !isNoteDivision(syncDivision)) {
+      warnings.push(
+        `${lfo} doesn't follow the tempo yet: in apply_patch, set its syncDivision to a length such as "1/4", "1/8." ` +
+          '(dotted), "1/8T" (a triplet) or "2/1" (two bars of 4/4).',
+      );
+    } else if (isSet(`${lfo}.rateHz`)) {
+      warnings.push(
+        `${lfo} rateHz isn't heard, since it follows the tempo: in apply_patch, set its syncDivision, or its rateMode to "free".`,
+      );
+    }
   }
   return warnings;
 }

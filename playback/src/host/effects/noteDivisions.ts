@@ -4,6 +4,9 @@ import { DELAY_SYNC_DIVISIONS, type DelaySyncDivision, type TrackEffectParams } 
 const DIVISION = /^(\d+)\/(\d+)(\.|T)?$/;
 const UNREADABLE_SECONDS = 0.25;
 
+/** Any other text lasts a quarter of a second. */
+export const isNoteDivision = (text: string): boolean => DIVISION.test(text.trim());
+
 /** "1/8." at 120 BPM lasts 0.375 s. */
 export function noteDivisionSeconds(division: string, tempoBpm: number): number {
   const [, numerator, denominator, mark] = DIVISION.exec(division.trim()) ?? [];
