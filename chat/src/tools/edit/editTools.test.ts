@@ -214,6 +214,8 @@ it("says that a value isn't heard where the tempo or the studio sets another one
   const setParams = (effectInstanceId: string, params: object) => chain({ op: "set_params", effectInstanceId, params });
   const inTime = { op: "add", kind: "delay", params: { syncDivision: "1/8." } };
   const added = await chain(inTime, { op: "add", kind: "compressor", params: { autoMakeup: true } });
+  const modMatrix = [{ source: "lfo1", target: "ampLevel", depth: 0.3 }];
+  await call("edit_device", { trackId: SYNTH, operations: [{ op: "apply_patch", patch: { modMatrix } }] });
   await patch({ enabled: true, rateMode: "sync", syncDivision: "1/4" });
   const unheard = (value: string) => ({ data: { warnings: [expect.stringContaining(`${value} isn't heard`)] } });
   expect(await setParams("delay", { timeSeconds: 0.5 })).toMatchObject(unheard("delay timeSeconds"));
@@ -266,6 +268,23 @@ it("says which part of a synthesizer is off, when only its settings were changed
   expect(await call("edit_automation", { operations: [lane] })).toMatchObject({ data: { warnings: [off] } });
   const on = await edit({ op: "apply_patch", patch: { filter: { enabled: true } } }, { ...cutoff, value: 900 });
   expect((on as { data: object }).data).not.toHaveProperty("warnings");
+});
+
+it("says which part of a synthesizer makes no difference yet, though it is on", async () => {
+  const patch = (update: object) =>
+    call("edit_device", { trackId: SYNTH, operations: [{ op: "apply_patch", patch: update }] });
+  const warned = (text: string) => ({ data: { warnings: [expect.stringContaining(text)] } });
+  const tremolo = { source: "lfo1", target: "ampLevel", depth: 0.3 };
+  expect(await patch({ oscB: { enabled: true, octave: 1 } })).toMatchObject(warned("oscB isn't heard"));
+  expect(await patch({ noise: { enabled: true } })).toMatchObject(warned("noise isn't heard"));
+  expect(await patch({ lfo1: { enabled: true, rateHz: 6 } })).toMatchObject(warned("lfo1 moves nothing yet"));
+  for (const update of [
+    { oscB: { level: 0.5 }, noise: { level: 0.1 }, modMatrix: [tremolo] },
+    { oscB: { octave: 0 }, lfo1: { rateHz: 5 } },
+    { noise: { level: 0 } },
+  ]) {
+    expect((await patch(update)).data).not.toHaveProperty("warnings");
+  }
 });
 
 it("stores one name for a parameter, whichever clear one a lane was made with", async () => {

@@ -18,6 +18,7 @@ import {
   migrateSlotEffectTargetToInstance,
   normalizeInsertOrder,
   normalizeTrackEffects,
+  type SynthPatch,
 } from "@corvane/sound-catalog";
 
 /** Values that an edit has set and that nobody hears, each with what to do about it. */
@@ -117,6 +118,8 @@ function dryEffect(
   return isRecord(effect) && effect.wet === 0 ? [`${kind} makes no difference while its wet is 0.`] : [];
 }
 
+const LFOS = ["lfo1", "lfo2"] as const;
+
 /** Values in whose place another one counts, as where the person has chosen "Sync" or "Auto". */
 function overruledValues(operation: ProjectOperation, after: EngineProjectSnapshot): string[] {
   if (operation.type === "effect.applyPreset") return [];
@@ -141,21 +144,50 @@ function overruledValues(operation: ProjectOperation, after: EngineProjectSnapsh
   }
   if (track.deviceKind !== "synth") return warnings;
   const patch = resolveTrackSynthPatch(track.presetId || track.instrumentId, track.instrumentSource);
-  for (const lfo of ["lfo1", "lfo2"] as const) {
+  return [...warnings, ...idleParts(names, patch, laneParams(after, track.id)), ...unsyncedLfos(names, patch)];
+}
+
+const laneParams = (project: EngineProjectSnapshot, trackId: string): readonly string[] =>
+  movingLanes(project).flatMap(({ target }) =>
+    target.kind === "instrument" && target.trackId === trackId ? target.param : [],
+  );
+
+/** In a plain synthesizer, the second oscillator and the noise have no level, and the LFOs move nothing. */
+function idleParts(names: readonly string[], patch: SynthPatch, automated: readonly string[]): string[] {
+  const isTouched = (part: string) => names.some((name) => name.includes(`${part}.`));
+  const mute = (["oscA", "oscB", "sub", "noise"] as const).filter(
+    (part) =>
+      isTouched(part) &&
+      patch[part].enabled &&
+      patch[part].level === 0 &&
+      ![...names, ...automated].some((name) => name.endsWith(`${part}.level`)) &&
+      !patch.modMatrix.some(({ target }) => target === `${part}Level`),
+  );
+  const loose = LFOS.filter(
+    (lfo) => isTouched(lfo) && patch[lfo].enabled && !patch.modMatrix.some(({ source }) => source === lfo),
+  );
+  return [
+    ...mute.map((part) => `${part} isn't heard while its level is 0: in edit_device, apply_patch sets that, too.`),
+    ...loose.map(
+      (lfo) =>
+        `${lfo} moves nothing yet: in edit_device, apply_patch { modMatrix: [{ source: "${lfo}", target: "ampLevel", depth: 0.3 }] } connects it.`,
+    ),
+  ];
+}
+
+function unsyncedLfos(names: readonly string[], patch: SynthPatch): string[] {
+  return LFOS.flatMap((lfo) => {
     const { rateMode, syncDivision } = patch[lfo];
-    if (rateMode !== "sync" || !names.some((name) => name.includes(`${lfo}.`))) continue;
+    if (rateMode !== "sync" || !names.some((name) => name.includes(`${lfo}.`))) return [];
     if (!syncDivision || !isNoteDivision(syncDivision)) {
-      warnings.push(
+      return (
         `${lfo} doesn't follow the tempo yet: in apply_patch, set its syncDivision to a length such as "1/4", "1/8." ` +
-          '(dotted), "1/8T" (a triplet) or "2/1" (two bars of 4/4).',
-      );
-    } else if (isSet(`${lfo}.rateHz`)) {
-      warnings.push(
-        `${lfo} rateHz isn't heard, since it follows the tempo: in apply_patch, set its syncDivision, or its rateMode to "free".`,
+        '(dotted), "1/8T" (a triplet) or "2/1" (two bars of 4/4).'
       );
     }
-  }
-  return warnings;
+    if (!names.some((name) => name.endsWith(`${lfo}.rateHz`))) return [];
+    return `${lfo} rateHz isn't heard, since it follows the tempo: in apply_patch, set its syncDivision, or its rateMode to "free".`;
+  });
 }
 
 /** Effects and lanes that the person has switched off stay off. Whoever uses their switch knows whether they are on. */
