@@ -416,3 +416,12 @@ it("pays for a sound only when it has a place, and puts it there once", async ()
     },
   });
 });
+
+it("begins a loop with a bar also behind a sound that ends within one", async () => {
+  const request = { kind: "sample", prompt: "A tone", durationSeconds: 1 };
+  await call("generate_audio", { trackName: "Voice", request });
+  for (const bars of [1, 1]) {
+    await call("generate_audio", { trackName: "Voice", request: { kind: "loop", prompt: "A beat", bars } });
+  }
+  expect(clips().map(({ startBeat }) => startBeat)).toEqual([0, 4, 8]);
+});

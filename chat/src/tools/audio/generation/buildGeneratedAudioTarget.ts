@@ -45,9 +45,10 @@ export function buildGeneratedAudioTarget(
   const lengthBeats = secondsToAudioBeats(requestedSeconds(fullRequest), state.project.tempo);
   const { arrangementCursor: cursor } = snapshot;
   const preferredStartBeat = cursor?.trackId === track.id ? cursor.beat : 0;
+  const barBeats = fullRequest.kind === "loop" ? loopTiming(fullRequest).quarterNoteBeatsPerBar : 0;
   const start =
     startBeat === undefined
-      ? findFreeClipStart({ preferredStartBeat, lengthBeats, existingClips })
+      ? findStart({ preferredStartBeat, lengthBeats, existingClips }, barBeats)
       : behindRoundedEnd(startBeat, existingClips, state.project.tempo);
   assertClipHasRoom(state, { id: clipId, trackId: track.id, startBeat: start, lengthBeats });
   const name = firstAvailableDisplayName(
@@ -60,13 +61,23 @@ export function buildGeneratedAudioTarget(
   };
 }
 
+/** A recording ends anywhere. A loop that has to go behind it waits for the next bar, or it would be out of time. */
+function findStart(place: Parameters<typeof findFreeClipStart>[0], barBeats: number): number {
+  const start = findFreeClipStart(place);
+  if (!barBeats || start === place.preferredStartBeat) return start;
+  const bar = Math.ceil(start / barBeats - 1e-3) * barBeats;
+  return bar > start ? findStart({ ...place, preferredStartBeat: bar }, barBeats) : start;
+}
+
 /** As long as the clip will be: a loop is cut to whole frames, but never made longer than its bars. */
 function requestedSeconds(request: AudioTrackGenerationRequest): number {
   if (request.kind === "sample") return request.durationSeconds;
-  const { bars, generationContext: context } = request;
-  const { quarterNoteBeatsPerBar, durationSeconds } = deriveLoopGenerationTiming({ bars, context });
-  return Math.min(durationSeconds, (bars * quarterNoteBeatsPerBar * 60) / context.tempoBpm);
+  const { quarterNoteBeatsPerBar, durationSeconds } = loopTiming(request);
+  return Math.min(durationSeconds, (request.bars * quarterNoteBeatsPerBar * 60) / request.generationContext.tempoBpm);
 }
+
+const loopTiming = ({ bars, generationContext: context }: Extract<AudioTrackGenerationRequest, { kind: "loop" }>) =>
+  deriveLoopGenerationTiming({ bars, context });
 
 const MAX_TEMPO_BPM = 999;
 const METER = /^(\d{1,2})\/(1|2|4|8|16|32)$/;
