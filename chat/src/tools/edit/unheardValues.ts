@@ -163,14 +163,25 @@ function idleParts(names: readonly string[], patch: SynthPatch, automated: reado
       ![...names, ...automated].some((name) => name.endsWith(`${part}.level`)) &&
       !patch.modMatrix.some(({ target }) => target === `${part}Level`),
   );
-  const loose = LFOS.filter(
-    (lfo) => isTouched(lfo) && patch[lfo].enabled && !patch.modMatrix.some(({ source }) => source === lfo),
+  const loose = ([...LFOS, "env2", "env3"] as const).filter((source) => {
+    const part = patch[source];
+    const isOn = !("enabled" in part) || part.enabled;
+    return isTouched(source) && isOn && !patch.modMatrix.some((route) => route.source === source);
+  });
+  const narrow = (["oscA", "oscB"] as const).filter(
+    (part) =>
+      names.some((name) => name.includes(`${part}.unison`)) &&
+      patch[part].unison.voices === 1 &&
+      patch[part].unison.spread > 0,
   );
   return [
     ...mute.map((part) => `${part} isn't heard while its level is 0: in edit_device, apply_patch sets that, too.`),
     ...loose.map(
-      (lfo) =>
-        `${lfo} moves nothing yet: in edit_device, apply_patch { modMatrix: [{ source: "${lfo}", target: "ampLevel", depth: 0.3 }] } connects it.`,
+      (source) =>
+        `${source} moves nothing yet: in edit_device, apply_patch { modMatrix: [{ source: "${source}", target: "ampLevel", depth: 0.3 }] } connects it.`,
+    ),
+    ...narrow.map(
+      (part) => `${part} has a single voice, which its unison.spread doesn't widen: set unison.voices, too.`,
     ),
   ];
 }
