@@ -238,10 +238,10 @@ it("puts a picked file right behind a clip that ends a rounding after the place 
   expect(await result).toMatchObject({ status: "success", data: { startBeat: 4 } });
 });
 
-it("says why a picked file has no place", async () => {
+it("says what is in the way of a picked file", async () => {
   const { result, press } = ask({ action: "import_audio", trackName: "Voice", startBeat: 2 });
   await press("open_picker");
-  const message = expect.stringContaining("Clip overlaps an existing clip on this track.");
+  const message = expect.stringContaining('In the way is "tone" on track "Voice", from beat 0 to 4.');
   expect(await result).toMatchObject({ status: "failure", error: { code: "COMMIT_ERROR", message } });
 });
 

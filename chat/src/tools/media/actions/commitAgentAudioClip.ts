@@ -2,7 +2,7 @@ import type { AudioImportResult } from "@corvane/agent";
 import { EMPTY_RAVOSCRIPT } from "@corvane/midi-shared";
 import { clampTempoBpm } from "@corvane/page/api";
 import { durationSecondsToBeats, findFreeClipStart, toClipAssetReference } from "@corvane/page/project/edit";
-import { createAudioClipState, firstAvailableDisplayName, isAudioTrack } from "@corvane/project-ops";
+import { assertClipHasRoom, createAudioClipState, firstAvailableDisplayName, isAudioTrack } from "@corvane/project-ops";
 import { behindRoundedEnd } from "../../edit/arrangement/roundedEnds.ts";
 import type { ProjectToolPort } from "../../ports/projectToolPort.ts";
 import { buildToolProjectState } from "../../toolProjectState.ts";
@@ -52,29 +52,35 @@ export async function commitAgentAudioClip(clip: AgentAudioClip): Promise<Commit
     existingClips.map((each) => each.name),
   );
   const asset = toClipAssetReference(importResult);
-  const receipt = await port.applyProjectOperations({
-    operations: [
-      ...creation,
-      {
-        type: "clip.create",
-        clip: {
-          id: clipId,
-          trackId: track.id,
-          name,
-          ravoscript: EMPTY_RAVOSCRIPT,
-          startBeat,
-          lengthBeats,
-          contentOffsetBeats: 0,
-          asset,
-          audioState: createAudioClipState(asset),
+  const receipt = await port
+    .applyProjectOperations({
+      operations: [
+        ...creation,
+        {
+          type: "clip.create",
+          clip: {
+            id: clipId,
+            trackId: track.id,
+            name,
+            ravoscript: EMPTY_RAVOSCRIPT,
+            startBeat,
+            lengthBeats,
+            contentOffsetBeats: 0,
+            asset,
+            audioState: createAudioClipState(asset),
+          },
         },
-      },
-    ],
-    expectedWorkingGeneration,
-    clientOpId,
-    originatingTool: "request_media_action",
-    originatingAction: action,
-  });
+      ],
+      expectedWorkingGeneration,
+      clientOpId,
+      originatingTool: "request_media_action",
+      originatingAction: action,
+    })
+    .catch((error) => {
+      // Names the clip that is in the way, which the store's refusal doesn't.
+      if (hasPlace) assertClipHasRoom(state, { id: clipId, trackId: track.id, startBeat, lengthBeats });
+      throw error;
+    });
   const committed = describeCommittedClip(action, receipt, {
     trackName: track.name,
     clipName: name,
