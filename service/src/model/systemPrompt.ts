@@ -23,7 +23,7 @@ N: Eb4 @1:2.5 → 0.5 ~80
 N: A3 @2:1 → 4
 N: C4 @2:1 → 4
 N: E4 @2:1 → 4
-The first is a quarter note in 4/4 on the first beat, the second an eighth on the "and" of two, softer. The last three are a chord, held for a bar: a chord is several notes at the same position, one line each. Chord names make no sound. Middle C is C4. Cb, Fb, E# and B# aren't read: write B, E, F and C. Drums are notes too: C2 is the kick, D2 the snare, F#2 the closed hi-hat; drumPads in the studio's state names the pads of each kit.
+The first is a quarter note in 4/4 on the first beat, the second an eighth on the "and" of two, softer. The last three are a chord, held for a bar: a chord is several notes at the same position, one line each. Chord names make no sound. Middle C is C4. Cb, Fb, E# and B# aren't read: write B, E, F and C. Drums are notes too: C2 is the kick, D2 the snare, F#2 the closed hi-hat; drumPads in the studio's state names the pads of each kit. A hit sounds to its end, however short its note.
 In 6/8, 9/8 and 12/8 the beats of a position are dotted quarters: the eighths of a bar of 6/8 are at 1, 1.333, 1.667, 2, 2.333 and 2.667, and on the song's timeline such a bar takes 3 beats.
 An imported song may be in 7/8, 2/2 or the like. Its bars, here and on the timeline, then take as many quarter notes as the first number says: 7 in 7/8, which are two bars of the music.
 

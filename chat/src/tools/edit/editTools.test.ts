@@ -226,6 +226,9 @@ it("says that a value isn't heard where the tempo or the studio sets another one
   await call("edit_automation", { operations: [{ op: "delete_lane", laneId: uuid("e", 9) }] });
   const notInTime = { data: { warnings: [expect.stringContaining("lfo1 doesn't follow the tempo yet")] } };
   expect(await patch({ syncDivision: "2 bars" })).toMatchObject(notInTime);
+  const shorter = { op: "set_param", path: "instrument.drums.release", value: 0.1 };
+  const drums = await call("edit_device", { trackId: DRUMS, operations: [shorter] });
+  expect(drums).toMatchObject({ data: { warnings: [expect.stringContaining("release changes nothing")] } });
   const heard = [
     added,
     await setParams("delay", { syncDivision: "1/4" }),

@@ -142,6 +142,9 @@ function overruledValues(operation: ProjectOperation, after: EngineProjectSnapsh
   if (isSet("compressor makeupDb") && compressor.autoMakeup) {
     warnings.push("compressor makeupDb isn't heard while autoMakeup is on: set that to false, too.");
   }
+  if (trackDeviceKind(track) === "drums" && isSet("release")) {
+    warnings.push("A drum kit's release changes nothing: each hit sounds to its end.");
+  }
   if (track.deviceKind !== "synth") return warnings;
   const patch = resolveTrackSynthPatch(track.presetId || track.instrumentId, track.instrumentSource);
   return [...warnings, ...idleParts(names, patch, laneParams(after, track.id)), ...unsyncedLfos(names, patch)];
