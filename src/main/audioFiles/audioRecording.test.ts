@@ -49,7 +49,7 @@ async function openRecording() {
 it("keeps a take until its clip is there, and throws away what isn't wanted", async () => {
   const { ask, start, commit, forget, files, repo, projectId, destination } = await openRecording();
   expect(await start()).toEqual({ ok: true, transportStartSeconds: 2 });
-  expect(await start()).toEqual(failed);
+  expect(await start()).toEqual({ ...failed, error: expect.stringContaining("busy with another recording") });
   const { requestKey, importResult, capture } = await commit({ clipName: "Take 1" });
   expect(importResult).toMatchObject({ clipName: "Take 1", durationSeconds: 1, mediaType: "audio/wav" });
   expect(capture).toMatchObject({ frameCount: 48_000, timingAvailable: true });

@@ -47,6 +47,9 @@ const ENGINE_DOWN =
 const NO_INPUT =
   "Audio capture needs a sound card with an input, and none could be opened. Connect one or choose another, then try again.";
 
+export const OTHER_TAKE_RUNS = "Another take is being recorded";
+const BUSY = "Audio capture is busy with another recording. Stop that one first, then start again.";
+
 const LINK =
   "Audio file can’t be imported: it’s only a link. Choose the file that it leads to, or drop the link into the studio.";
 
@@ -54,6 +57,7 @@ const LINK =
 export function mapMediaIpcError(error: unknown): { code: MediaFailureCode; message: string } {
   const carried = isRecord(error) && typeof error.code === "string" ? error.code.trim().toLowerCase() : "";
   if (carried === "input_unavailable") return { code: "capture_failed", message: NO_INPUT };
+  if (isRecord(error) && error.message === OTHER_TAKE_RUNS) return { code: "capture_failed", message: BUSY };
   if (carried === "eloop") return { code: "unknown", message: LINK };
   if (isAudioHostDown(error)) return { code: "unknown", message: ENGINE_DOWN };
   if (isIncompleteSound(error)) return { code: "decode_failed", message: INCOMPLETE };

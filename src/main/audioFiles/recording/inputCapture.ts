@@ -6,7 +6,7 @@ import type { InputCaptureStopPayload, TakeDestination } from "@corvane/agent";
 import type { DesktopPage } from "@corvane/desktop";
 import { existingAudioSidecarService, getAudioSidecarService } from "../../audioSidecar/index.ts";
 import { getUserDataDirectory } from "../../localProject/index.ts";
-import { AudioRecordingError } from "../mediaErrors.ts";
+import { AudioRecordingError, OTHER_TAKE_RUNS } from "../mediaErrors.ts";
 import { allocateAudioRecordingCapturePath, resolveContainedCaptureRoot } from "./capturePaths.ts";
 import { parseInputCaptureStartPayload, parseInputCaptureStopPayload } from "./captureProtocol.ts";
 import { readCutOffTake } from "./cutOffTake.ts";
@@ -55,7 +55,7 @@ export function startAudioInputCapture(
 ): Promise<{ transportStartSeconds: number }> {
   keepTakesOf(page);
   return inTurn(async () => {
-    if (running && !running.isLeft) throw new AudioRecordingError("Another take is being recorded");
+    if (running && !running.isLeft) throw new AudioRecordingError(OTHER_TAKE_RUNS);
     await keepRunning();
 
     const id = randomUUID();
