@@ -74,6 +74,8 @@ export interface InstrumentReplacement extends SavedEntity {
   /** The preset, or the name of the sample. */
   readonly former: string;
   readonly present: string;
+  /** Whether its sound was changed here: choosing it again doesn't bring that back. */
+  readonly isSetUp?: boolean;
 }
 
 /** What became of waiting edits when others' changes came in between. What there is none of is absent. */
@@ -96,6 +98,8 @@ export interface RebasedWork {
   readonly keptEffects?: readonly SavedEntity[];
   /** Of others, and deleted since the instrument was changed here that it moved. The name is its track's. */
   readonly goneLanes?: readonly SavedEntity[];
+  /** Deleted here as a whole, while others were cutting them. */
+  readonly goneClips?: readonly SavedEntity[];
   /** Of others, and lost to one that was chosen here meanwhile. */
   readonly replacedInstruments?: readonly InstrumentReplacement[];
   /** The same the other way round: chosen here not long ago, and lost to one that was chosen on another device. */

@@ -25,7 +25,12 @@ export async function reportRebasedWork(
     goneLanes,
     (name) => `Automation of ${name} from another device was deleted: it moved the instrument that you have replaced`,
   );
-  const { replacedInstruments = [], lostInstruments = [] } = saved;
+  const { goneClips = [], replacedInstruments = [], lostInstruments = [] } = saved;
+  tell(
+    goneClips,
+    (name) =>
+      `You have deleted ${name}, which another device has cut meanwhile. Undo that to get it back as it was cut`,
+  );
   tell(
     replacedInstruments,
     (name) =>
@@ -33,8 +38,14 @@ export async function reportRebasedWork(
     nameReplaced,
   );
   tell(
-    lostInstruments,
+    lostInstruments.filter(({ isSetUp }) => !isSetUp),
     (name) => `Another device has replaced an instrument that you had chosen: ${name}. Choose it again to get it back`,
+    nameReplaced,
+  );
+  tell(
+    lostInstruments.filter(({ isSetUp }) => isSetUp),
+    (name) =>
+      `Another device has replaced an instrument that you had set up: ${name}. Only an undo there brings your sound back`,
     nameReplaced,
   );
   const { hiddenNotes = [], hiddenNotesOfOthers = [] } = saved;

@@ -1,5 +1,5 @@
 import type { DroppedOperation, RebasedWork } from "@corvane/agent";
-import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
+import { type EngineProjectSnapshot, findClip, type ProjectOperation } from "@corvane/project-ops";
 import { type CopyOptions, withCopiesOfTheirOwn } from "./carriedCopies.ts";
 import { withMovedCuts } from "./carriedCuts.ts";
 import { fitEffects } from "./carriedEffects.ts";
@@ -126,6 +126,7 @@ export function carryEntryOver(
       keptLanes: kept.lanes.filter(({ id }) => !goneIds.has(id)),
       keptEffects: kept.effects,
       goneLanes: instruments.goneLanes,
+      goneClips: deleted.deletedWithPieces(kept.ops).filter(({ id }) => !shown || !findClip(shown, id)),
       ownTracks: instruments.ownTracks,
       replacedInstruments: instruments.replacedInstruments,
       lostCuts: cut.lostCuts,

@@ -50,6 +50,7 @@ describe.each([verse, take])("a clip that one device cuts while the other delete
     const { cutter, deleter, deleteClip } = openDevices(clip);
     deleter.edit([deleteClip], "latest");
     expect(exchange(cutter, deleter)).toEqual([]);
+    expect(deleter.news).toContainEqual(expect.objectContaining({ goneClips: [{ id: clip.id, name: clip.name }] }));
     deleter.takeBack("undo");
     expect(exchange(cutter, deleter)).toEqual([0, 4]);
   });
@@ -82,6 +83,7 @@ describe.each([verse, take])("a clip that one device cuts while the other delete
     deleter.edit([deleteTrack], "latest");
     expect(exchange(cutter, deleter)).toEqual([]);
     expect(cutter.state.workingSnapshot.tracks).toEqual([]);
+    expect(deleter.news).toContainEqual(expect.objectContaining({ goneClips: [{ id: clip.id, name: clip.name }] }));
   });
 
   it("is gone also where the cut comes later, and who made that is told", () => {

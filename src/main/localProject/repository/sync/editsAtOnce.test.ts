@@ -458,6 +458,17 @@ describe("an instrument that one device replaces", () => {
     expect(catchUp(store, setTone)).not.toHaveProperty("replacedInstruments");
   });
 
+  it("is named to whoever has set it up when another device replaces it", () => {
+    const store = openSynth();
+    edit(store, "turn", turn);
+    const revision = confirmedRevision(present(store).revision + 1);
+    const operations = [{ revision, clientOpId: "turn", ops: [turn], source: "http" }] as const;
+    applyRemoteCatchUp(store, { projectId: PROJECT_ID, operations: [...operations] });
+    const lost = { id: trackId, name: "Track", former: "Saw Wave", present: "Violin", isSetUp: true };
+    expect(catchUp(store, choose)).toMatchObject({ lostInstruments: [lost] });
+    expect(catchUp(store, chooseSine)).not.toHaveProperty("lostInstruments");
+  });
+
   it("is named to whoever has chosen it when another device replaces it", () => {
     const store = openSynth();
     edit(store, "choose", choose);

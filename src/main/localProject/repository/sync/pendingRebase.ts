@@ -89,6 +89,7 @@ const NOTHING_SAVED: SavedWork = {
   keptLanes: [],
   keptEffects: [],
   goneLanes: [],
+  goneClips: [],
   ownTracks: [],
   replacedInstruments: [],
   lostCuts: [],
@@ -201,7 +202,12 @@ export function rebasePendingOperations(
   for (const entry of pending) {
     if (entry.id === stoppedAt) break;
     const [own, ops] = [carried.get(entry.id), appliedOps.get(entry.id)];
-    if (!own || !ops || gone.has(entry) || valuesEqual(ops, entry.ops)) continue;
+    if (!own || !ops || gone.has(entry)) continue;
+    if (valuesEqual(ops, entry.ops)) {
+      // A deleted track takes them along as it is.
+      saved.push({ ...NOTHING_SAVED, goneClips: own.saved.goneClips });
+      continue;
+    }
     rewriteEntry(store, entry.id, ops, own.foundClips);
     saved.push(own.saved);
     if (own.lostSounds.length > 0) {
