@@ -26,6 +26,7 @@ import {
   pasteClip,
   reopenInsteadOf,
   startOfClips,
+  tellOfCoveredFades,
 } from "@corvane/page/project/edit";
 import { getActiveTimeSignature, getProjectView, listProjectClips, selectTrack } from "@corvane/page/project/read";
 import { type ClipRecord, isAudioTrack } from "@corvane/project-ops";
@@ -188,6 +189,11 @@ async function placeCopies(copies: readonly ClipCopy[]): Promise<void> {
   const outcome = await submission;
   if (outcome.status !== "accepted" && getAppView().projectId === projectId) reopenInsteadOf(first, before);
   requireAcceptedChange(outcome);
+  tellOfCoveredFades(
+    ops,
+    copies.map(({ id }) => id),
+    view.entities.clips,
+  );
 }
 
 /** The clip itself comes last. */

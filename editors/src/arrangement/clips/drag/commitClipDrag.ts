@@ -4,6 +4,7 @@ import {
   applyClipOpsToList,
   applyClipUpdate,
   bringCursorToChosenClip,
+  tellOfCoveredFades,
   trimAudioClipByDuration,
 } from "@corvane/page/project/edit";
 import { getActiveTimeSignature, getProjectView, listProjectClips, selectTrack } from "@corvane/page/project/read";
@@ -76,6 +77,11 @@ async function moveClipsTogether(preview: ClipDragPreview): Promise<void> {
   const outcome = await submitProjectOps(view.projectId, ops, intent, { history: { label: "arrangement" } });
   if (outcome.status !== "accepted") followBack(preview[0].clip.id);
   requireAcceptedChange(outcome);
+  tellOfCoveredFades(
+    ops,
+    moves.map(({ clipId }) => clipId),
+    view.entities.clips,
+  );
 }
 
 /** Before it is moved: what it loses would lie before the song. */

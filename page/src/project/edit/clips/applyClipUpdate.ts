@@ -9,6 +9,7 @@ import { lengthAfterScriptEdit } from "../../read/notes/clipLength.ts";
 import { getActiveMeter } from "../../read/notes/viewMeter.ts";
 import { requireClip, requireOpenProjectId } from "../openEntities.ts";
 import { clipNamesOf, finiteBeat, inActiveMeter, SHORTEST_MIDI_CLIP_BEATS } from "./clipEditContext.ts";
+import { tellOfCoveredFades } from "./cutFades.ts";
 import { isCursorAt, placeCursorAt } from "./openClip.ts";
 import { placeClipOps } from "./overlappingSounds.ts";
 
@@ -42,11 +43,13 @@ export async function applyClipUpdate(
   const change = clipUpdateOp(clipId, version ?? clip.version, changes);
   const ops = isPlacedAnew ? placeClipOps(next, change, { former: clip, overwrite }) : [change];
   const clips = { ...previewClipPatchFromOps(ops), [clipId]: changes };
+  const { clips: clipsBefore } = getAppView().entities;
   const submission = submitProjectOps(projectId, ops, { clips }, { history: { label: "arrangement", gesture } });
   placeCursorAt(next);
   const outcome = await submission;
   if (outcome.status !== "accepted" && isCursorAt(next)) placeCursorAt(clip);
   requireAcceptedChange(outcome);
+  tellOfCoveredFades(ops, [clipId], clipsBefore);
   return getAppView().entities.clips.get(clipId) ?? next;
 }
 

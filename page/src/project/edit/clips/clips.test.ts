@@ -476,9 +476,10 @@ describe("a clip that goes", () => {
     expect(getAppView().activeClipId).toBe(VERSE);
   });
 
-  it("says so when a crossfade ends with the split, or a fade is cut", async () => {
+  it("says so when a crossfade ends with the split, or a fade is cut or covered", async () => {
     const piece = (number: number, startBeat: number, state: object) =>
       pieceOfSound(number, startBeat, 4, { sourceDurationSeconds: 2, fadeOutSeconds: 0, ...state });
+    const short = { sourceDurationSeconds: 0.25, fadeOutSeconds: 0 };
     const crossfadeToNext = { nextClipId: testId(14), durationSeconds: 1 };
     const told: string[] = [];
     const stop = onHistoryNotice(({ message }) => told.push(message));
@@ -494,7 +495,17 @@ describe("a clip that goes", () => {
     expect(told).toHaveLength(1);
     await splitClip(TAKE, 0.5);
     await splitClip(rightClip.id, 3);
-    expect(told.slice(1)).toEqual(Array(2).fill(expect.stringContaining("A fade is shorter now")));
+    expect(told.splice(1)).toEqual(Array(2).fill(expect.stringContaining("A fade is shorter now")));
+
+    // A clip on the middle leaves both fades, one on the end takes that with it.
+    closeProjectProjection(projectId, { wasActive: true });
+    await open([piece(13, 0, { fadeInSeconds: 0.5, fadeOutSeconds: 0.5 }), pieceOfSound(14, 8, 0.5, short)]);
+    await applyClipUpdate(testId(14), { startBeat: 1.5 }, { overwrite: true });
+    expect(told).toHaveLength(1);
+    await applyClipUpdate(testId(14), { startBeat: 3.5 }, { overwrite: true });
+    selectionStore.getState().copyClipToArrangementClipboard(testId(14));
+    await pasteClip({ trackId: VOICE, beat: 0 });
+    expect(told.slice(1)).toEqual(Array(2).fill(expect.stringContaining("since a clip covers part of it")));
     stop();
   });
 });

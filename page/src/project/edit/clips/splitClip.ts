@@ -1,10 +1,4 @@
-import {
-  type ClipRecord,
-  type ClipWindow,
-  clampAudioClipState,
-  firstAvailableDisplayName,
-  splitWindow,
-} from "@corvane/project-ops";
+import { type ClipRecord, clampAudioClipState, firstAvailableDisplayName, splitWindow } from "@corvane/project-ops";
 import { getAppView } from "../../../appState/appView.ts";
 import { minimumAudioClipBeats } from "../../../appState/audioClipWindows.ts";
 import { readChosen } from "../../../appState/chosen.ts";
@@ -15,13 +9,12 @@ import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { haveCrossfadesEnded } from "../../read/recordingsNotice.ts";
 import { requireClip, requireOpenProjectId } from "../openEntities.ts";
 import { activeTempo, clipNamesOf, finiteBeat, SHORTEST_MIDI_CLIP_BEATS } from "./clipEditContext.ts";
+import { isFadeCut } from "./cutFades.ts";
 import { activateClip, openClip, reopenInsteadOf } from "./openClip.ts";
 
 const CROSSFADE_ENDED = "A crossfade has ended, since the clip was split inside it. Undo brings it back.";
 const FADE_CUT =
   "A fade is shorter now, and sounds different, since the clip was split inside it. Undo brings it back.";
-/** Less makes no difference to the ear. */
-const HEARD_FADE_SECONDS = 0.01;
 
 interface SplitPieces {
   readonly leftClip: ClipRecord;
@@ -57,18 +50,9 @@ export async function splitClip(clipId: string, beat: number): Promise<SplitPiec
     throw error;
   }
   if (haveCrossfadesEnded(viewBefore, getAppView())) postHistoryNotice({ type: "info", message: CROSSFADE_ENDED });
-  if (isFadeCut(clip, left, right)) postHistoryNotice({ type: "info", message: FADE_CUT });
+  if (isFadeCut(clip, [left, right])) postHistoryNotice({ type: "info", message: FADE_CUT });
   const { clips } = getAppView().entities;
   return { leftClip: clips.get(clipId) ?? { ...clip, ...left }, rightClip: clips.get(rightClip.id) ?? rightClip };
-}
-
-/** A fade always goes all the way between silence and the full level. One that is cut does so in less time. */
-function isFadeCut({ audioState }: ClipRecord, left: ClipWindow, right: ClipWindow): boolean {
-  const isShorter = (now = 0, before = 0) => before - now > HEARD_FADE_SECONDS;
-  return (
-    isShorter(left.audioState?.fadeInSeconds, audioState?.fadeInSeconds) ||
-    isShorter(right.audioState?.fadeOutSeconds, audioState?.fadeOutSeconds)
-  );
 }
 
 function cutWindow(clip: ClipRecord, splitBeat: number) {
