@@ -158,8 +158,8 @@ it("lets a part be heard, and is then as it was before", async () => {
   expect(state()).toMatchObject({ isLooping: true, playheadPosition: 9 });
 });
 
-it("begins no audition of tracks that are muted or outside the solo, but one of some that are heard", async () => {
-  const tracks = [testTrack(1), testTrack(2, { muted: true })];
+it("begins no audition of muted tracks, but one of some that are heard, also outside the solo", async () => {
+  const tracks = [testTrack(1), testTrack(2, { muted: true }), testTrack(3, { solo: true })];
   const clips = [1, 2].map((index) => testClip(index, { trackId: uuid("a", index), ravoscript: "N: C4 @1:1 → 1" }));
   const { player } = openTransport({ tracks, clips });
   const notesByTrack = { [uuid("a", 2)]: [{ id: "n", pitch: 60, velocity: 100, startBeats: 0, durationBeats: 1 }] };
@@ -172,6 +172,7 @@ it("begins no audition of tracks that are muted or outside the solo, but one of 
     expect(player.isPlaying).toBe(false);
   }
   expect(await runTransportCommand({ action: "audition", startBeats: 0, endBeats: 1 })).toMatchObject({ error: null });
+  expect(await runTransportCommand({ action: "audition", clipId: clips[0]!.id })).toMatchObject({ error: null });
 });
 
 it("says what recorded sound an audition leaves out, and begins none of nothing else", async () => {

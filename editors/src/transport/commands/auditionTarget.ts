@@ -1,9 +1,7 @@
-import { listUnheardTrackIds } from "@corvane/agent";
 import type { AppView } from "@corvane/page/appState";
 import {
   clipSourceNotes,
   listProjectClips,
-  listProjectTracks,
   MIN_PERFORMED_NOTE_BEATS,
   midiClipWindow,
   performedClipNotes,
@@ -24,12 +22,11 @@ export interface Audition {
 
 type HeardAlone = Omit<Audition, "warnings">;
 
-/** The tracks' own buttons count for what is listened to as well. */
-export function findSilence(view: AppView, notesByTrack: NotesByTrack): TransportError | null {
+/** What is listened to by itself is silent on muted tracks, as in the song. The solo of another track doesn't silence it. */
+export function findSilence({ entities }: AppView, notesByTrack: NotesByTrack): TransportError | null {
   const played = Object.keys(notesByTrack);
-  const unheard = new Set(listUnheardTrackIds(listProjectTracks(view)));
-  if (played.length === 0 || !played.every((id) => unheard.has(id))) return null;
-  return invalid("Nothing would be heard: the track is muted, or another one has its solo on. Change that first.");
+  if (played.length === 0 || !played.every((id) => entities.tracks.get(id)?.muted)) return null;
+  return invalid("Nothing would be heard: the track is muted. Unmute it first.");
 }
 
 /** Recordings are heard only with the song. */
