@@ -458,14 +458,18 @@ describe("an instrument that one device replaces", () => {
     expect(catchUp(store, setTone)).not.toHaveProperty("replacedInstruments");
   });
 
-  it("is named to whoever has set it up when another device replaces it", () => {
+  it.each<[string, ProjectOperation[], object]>([
+    ["set it up", [turn], { former: "Saw Wave", isSetUp: true }],
+    ["chosen it, with the settings of its preset", [chooseSine, turn], { former: "Sine Wave" }],
+  ])("is named to whoever has %s when another device replaces it", (_, ops, lost) => {
     const store = openSynth();
-    edit(store, "turn", turn);
+    edit(store, "mine", ...ops);
     const revision = confirmedRevision(present(store).revision + 1);
-    const operations = [{ revision, clientOpId: "turn", ops: [turn], source: "http" }] as const;
+    const operations = [{ revision, clientOpId: "mine", ops, source: "http" }] as const;
     applyRemoteCatchUp(store, { projectId: PROJECT_ID, operations: [...operations] });
-    const lost = { id: trackId, name: "Track", former: "Saw Wave", present: "Violin", isSetUp: true };
-    expect(catchUp(store, choose)).toMatchObject({ lostInstruments: [lost] });
+    expect(catchUp(store, choose).lostInstruments).toEqual([
+      { id: trackId, name: "Track", present: "Violin", ...lost },
+    ]);
     expect(catchUp(store, chooseSine)).not.toHaveProperty("lostInstruments");
   });
 

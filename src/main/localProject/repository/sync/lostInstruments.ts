@@ -26,8 +26,8 @@ export function findLostInstruments(
     const former = known.has(track) ? undefined : findTrack(before, track.id);
     if (!former || isSameDevice(former, track)) return [];
     const edits = ownEdits(store, before.projectId, former.id);
-    const isSetUp = edits.some(({ op, isUndo }) => !isUndo && isHeardIn(former, op));
-    const isLost = isSetUp || edits.some(({ op }) => isChoiceOf(former, op));
+    const isSetUp = edits.some(({ ops, isTurn }) => isTurn && ops.some((op) => isHeardIn(former, op)));
+    const isLost = isSetUp || edits.some(({ ops }) => ops.some((op) => isChoiceOf(former, op)));
     return isLost ? { ...replacedInstrument(track, former, track), ...(isSetUp && { isSetUp }) } : [];
   });
 }
@@ -38,10 +38,10 @@ function ownEdits(store: LocalProjectStore, projectId: string, trackId: string) 
     `SELECT client_op_id, ops_json FROM project_operation_log
      WHERE project_id = ? AND status = 'confirmed' AND created_at > ? AND instr(ops_json, ?) > 0`,
   );
-  return query.all(projectId, Date.now() - RECENT_MS, trackId).flatMap(({ client_op_id: id, ops_json: text }) => {
-    const isUndo = editsTakenBackBy(id, []).length > 0;
-    const ops = JSON.parse(text) as ProjectOperation[];
-    return ops.flatMap((op) => ("trackId" in op && op.trackId === trackId ? { op, isUndo } : []));
+  return query.all(projectId, Date.now() - RECENT_MS, trackId).map(({ client_op_id: id, ops_json: text }) => {
+    const ops = (JSON.parse(text) as ProjectOperation[]).filter((op) => "trackId" in op && op.trackId === trackId);
+    // A choice brings the preset's own settings along.
+    return { ops, isTurn: editsTakenBackBy(id, []).length === 0 && !ops.some(choosesInstrument) };
   });
 }
 
