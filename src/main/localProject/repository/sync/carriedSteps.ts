@@ -1,4 +1,5 @@
 import {
+  editsTakenBackBy,
   type HistoryRestoreRequest,
   historyMeterOf,
   type LocalProjectOperation,
@@ -20,6 +21,7 @@ import {
 import { changedEntityIds, retimedClips } from "../../mutationReceipt.ts";
 import { AGENT_REVERT_METADATA_KEY } from "../agent/agentRevertMetadata.ts";
 import { RESOLVED_COMMAND_METADATA_KEY } from "../edits/resolvedCommandTally.ts";
+import { findOperationByClientOpId } from "../operationLog.ts";
 import { applyOpsToSnapshot, pinSnapshotRevision } from "../replay.ts";
 import { type Connected, statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
@@ -152,8 +154,8 @@ export function withCarriedSteps<Request extends HistoryRestoreRequest>(
 }
 
 /**
- * The entries that an undo or redo of these edits takes back; none where they hold others, too. Who undoes what was done again takes
- * back both: what was done and undone before it was sent never is.
+ * The entries that an undo or redo of these edits takes back; none where they hold earlier ones, too. Who undoes what was done again
+ * takes back both: what was done and undone before it was sent never is.
  */
 export function entriesTakenBack(
   store: LocalProjectStore,
@@ -162,8 +164,47 @@ export function entriesTakenBack(
 ): readonly string[] {
   const entries = entriesOf(store, projectId, clientOpIds);
   const ids = entries.size === clientOpIds.length ? [...entries.values()] : [];
+  const shared = ids.length === 0 ? findSharedEntry(store, projectId, clientOpIds) : undefined;
+  if (shared) return clientOpIds.includes(shared.entry.clientOpId ?? "") ? [shared.entry.id, ...shared.undos] : [];
   const takenBackBy = takenBackReader(store);
   return [...new Set([...ids, ...ids.flatMap(takenBackBy).flatMap(takenBackBy)])];
+}
+
+export interface SharedEntry {
+  readonly entry: LocalProjectOperation;
+  /** What has taken back others of its edits. */
+  readonly undos: readonly string[];
+}
+
+/**
+ * The entry that holds these edits and others. What is done with a clip's notes shares one until that is sent, and is undone edit by
+ * edit, the latest first.
+ */
+export function findSharedEntry(
+  store: LocalProjectStore,
+  projectId: string,
+  clientOpIds: readonly string[] = [],
+): SharedEntry | undefined {
+  const entry = findOperationByClientOpId(store, projectId, clientOpIds[0] ?? "");
+  if (!entry) return undefined;
+  const query = statement<{ id: string; clientOpId: string }>(
+    store,
+    `SELECT log.id, key.client_op_id AS clientOpId
+     FROM client_operation_keys AS key JOIN project_operation_log AS log ON log.id = key.operation_id
+     WHERE key.project_id = ? AND (log.status = 'pending' OR log.remote_revision IS NOT NULL)
+       AND key.rowid >= (SELECT MIN(rowid) FROM client_operation_keys WHERE operation_id = ?)`,
+  );
+  const since = query.all(projectId, entry.id);
+  const own = since.flatMap(({ id, clientOpId }) => (id === entry.id ? clientOpId : []));
+  if (!clientOpIds.every((id) => own.includes(id)) || own.length === clientOpIds.length) return undefined;
+  const takenBackBy = takenBackReader(store);
+  const standing = new Set(since.map(({ id }) => id));
+  const undos = since.flatMap(({ id, clientOpId }) => {
+    const isOfThese = editsTakenBackBy(clientOpId, own).some((each) => own.includes(each));
+    // A redo and its undo come to nothing together.
+    return isOfThese && !takenBackBy(id).some((each) => standing.has(each)) ? id : [];
+  });
+  return { entry, undos };
 }
 
 /** Tells what an entry takes back, without reading the rest of its metadata, which is by far the larger part. */

@@ -2,6 +2,7 @@ import {
   findLastStanding,
   type HistoryRestoreRequest,
   mergeHistorySteps,
+  mergeNotes,
   type NotesEdit,
   normalizeHistoryMeter,
   notesWithout,
@@ -19,8 +20,8 @@ import {
 import { loadPendingOperationsForFold } from "../operationLog.ts";
 import { requireProjectState } from "../projectStateRows.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { linesOf, setsMeter } from "./carriedNotes.ts";
-import { entriesTakenBack, takenBackReader } from "./carriedSteps.ts";
+import { linesOf, readNotesMade, setsMeter } from "./carriedNotes.ts";
+import { entriesTakenBack, findSharedEntry, type SharedEntry, takenBackReader } from "./carriedSteps.ts";
 import { readBroughtBack } from "./notesBroughtBack.ts";
 
 /** An edit of a clip's notes that the service has. */
@@ -120,6 +121,7 @@ export function takeNotesBack(
   waiting: readonly WaitingNotes[],
   undone: readonly string[],
   clip: ClipRecord,
+  partsOf: (edit: NotesEdit, clipId: string) => readonly NotesEdit[] = (edit) => [edit],
 ): NotesTakenBack | undefined {
   const meter = normalizeHistoryMeter(confirmed.project.timeSignature);
   if (waiting.some(({ ops }) => ops.some(setsMeter))) return undefined;
@@ -128,14 +130,16 @@ export function takeNotesBack(
   const gap = earlier.findLastIndex((edit, index) => {
     return edit.meter !== meter || edit.left !== (earlier[index + 1]?.found ?? present);
   });
-  const edits: NotesEdit[] = earlier.slice(gap + 1);
+  const written: NotesEdit[] = earlier.slice(gap + 1);
   for (const { id, ops, takesBack } of waiting) {
     const left = ops.flatMap((op) => notesWrittenBy(op) ?? []).findLast(({ clipId }) => clipId === clip.id)?.text;
     if (left === undefined) continue;
     const broughtBack = readBroughtBack(ops, clip.id);
-    if (present !== undefined) edits.push({ id, found: present, left, takesBack, ...(broughtBack && { broughtBack }) });
+    if (present !== undefined)
+      written.push({ id, found: present, left, takesBack, ...(broughtBack && { broughtBack }) });
     present = left;
   }
+  const edits = written.flatMap((edit) => partsOf(edit, clip.id));
   const without = present === clip.ravoscript ? notesWithout(edits, undone, meter) : undefined;
   if (without === undefined || present === undefined) return undefined;
   const text = haveSameLines(without, present) ? present : without;
@@ -160,6 +164,31 @@ const writeNotes = (clipId: string, ravoscript: string): ProjectOperation => {
   return { type: "clip.content.replace", clipId, ravoscript };
 };
 
+/**
+ * For an undo of only the latest edits of an entry. The earlier ones stay as they came to be on what others had written by then:
+ * raised notes that they had replaced were never raised there, and mustn't be lowered.
+ */
+function withoutEndOf({ entry, undos }: SharedEntry, { bases }: HistoryRestoreRequest) {
+  const made = readNotesMade(entry.metadata);
+  const { before, meter } = mergeHistorySteps(bases);
+  const meters = new Set([made?.meter, meter].flatMap((each) => [each?.before, each?.after]));
+  if (!made || meters.size > 1) return undefined;
+  const partsOf = (edit: NotesEdit, clipId: string): readonly NotesEdit[] => {
+    const texts = [made.before[clipId], before.clips[clipId], made.after[clipId]].map((clip) => clip?.ravoscript);
+    const [found, kept, last] = texts;
+    if (edit.id !== entry.id || found === undefined || kept === undefined || last === undefined) return [edit];
+    const takenBackTo = (text: string) => mergeNotes(last, edit.left, text, made.meter.after, { takesBack: "theirs" });
+    // Where all of it came about, others may by chance have made the same change as the earlier edits alone.
+    const isWhole = haveSameLines(takenBackTo(found), edit.found);
+    const left = isWhole ? takenBackTo(kept) : mergeNotes(found, kept, edit.found, made.meter.after);
+    return [
+      { ...edit, id: `${edit.id} kept`, left },
+      { id: edit.id, found: left, left: edit.left, takesBack: [] },
+    ];
+  };
+  return { undone: [entry.id, ...undos], found: made.before, partsOf };
+}
+
 interface StepWithoutUndone {
   readonly step: HistoryRestoreRequest;
   readonly taken: readonly NotesTakenBack[];
@@ -173,7 +202,11 @@ export function withNotesWithout(
 ): StepWithoutUndone {
   const { projectId } = live;
   const ofOthers = store.confirmedNotes.get(projectId)?.filter(({ isOwn }) => !isOwn) ?? [];
-  const undone = ofOthers.length > 0 ? entriesTakenBack(store, projectId, step.clientOpIds) : [];
+  if (ofOthers.length === 0) return { step, taken: [] };
+  const entries = entriesTakenBack(store, projectId, step.clientOpIds);
+  const shared = entries.length === 0 ? findSharedEntry(store, projectId, step.clientOpIds) : undefined;
+  const end = shared && withoutEndOf(shared, step);
+  const undone = end?.undone ?? entries;
   if (undone.length === 0) return { step, taken: [] };
   const basis = mergeHistorySteps(step.bases);
   const isUndo = step.direction === "undo";
@@ -185,9 +218,12 @@ export function withNotesWithout(
   const waiting = loadPendingOperationsForFold(store, projectId).map(({ id, ops }) => {
     return { id, ops, takesBack: takenBackBy(id) };
   });
-  const taken = selectById(live.clips, [...ids]).flatMap(
-    (clip) => takeNotesBack(store, confirmed, waiting, undone, clip) ?? [],
-  );
+  const taken = selectById(live.clips, [...ids]).flatMap((clip) => {
+    if (end && !end.found[clip.id]) return [];
+    const own = takeNotesBack(store, confirmed, waiting, undone, clip, end?.partsOf);
+    // To others, an entry stands as long as any of its edits does.
+    return own ? { ...own, ...(end && { steps: [] }) } : [];
+  });
   if (taken.length === 0) return { step, taken };
   const side = (clips: typeof from, textOf: (each: NotesTakenBack) => string) => {
     const written = taken.map((each) => [each.clip.id, { ...clips[each.clip.id]!, ravoscript: textOf(each) }]);

@@ -135,6 +135,33 @@ it.each([
   expect(notesNow()).toEqual([drawn, ...found]);
 });
 
+it.each<[string, string[], (0 | 1)[]]>([
+  ["rewrites them, and undoes first", ["C4", "D4", "E4", "F4"], [0, 1, 1]],
+  ["rewrites them, and undoes last", ["C4", "D4", "E4", "F4"], [1, 1, 0]],
+  ["deletes some, and undoes first", ["B3"], [0, 1, 1]],
+])(
+  "undoes quick key presses one by one when another person has worked on the notes apart: who %s",
+  (_, hers, order) => {
+    const low = notes("B3", 1, 2, 3);
+    const project = testSnapshot({ projectId: testId(90), clips: [testClip({ ravoscript: low.join("\n") })] });
+    const { service, devices } = connectDevices([openTestStore(), openTestStore()], project);
+    const [desk, laptop] = devices as [SyncedDevice, SyncedDevice];
+    const writing = (lines: readonly string[]) =>
+      [{ type: "clip.update", clipId, patch: { ravoscript: lines.join("\n") } }] as const;
+    desk.edit(writing(hers.map((pitch, index) => `${notes(pitch, index + 1)} ~90`)), "latest");
+    for (const pitch of ["C4", "C#4"]) laptop.goOnWith(writing(notes(pitch, 1, 2, 3)), `clip:${clipId}`);
+    bringInStep(devices);
+    const textNow = () => findClip(service.snapshot, clipId)!.ravoscript;
+    for (const index of order) {
+      const before = textNow();
+      const skipped = devices[index]!.takeBack("undo");
+      bringInStep(devices);
+      expect(textNow() === before).toBe(skipped > 0);
+    }
+    expect(textNow().split("\n").sort()).toEqual(low);
+  },
+);
+
 type Change = (lines: readonly string[]) => readonly string[];
 const raise: Change = (lines) => lines.map((line) => line.replace("F#4", "G4").replace("F4", "F#4"));
 const halve: Change = (lines) => lines.map((line) => line.replace(/→ (.+)/, (_, beats) => `→ ${beats / 2}`));

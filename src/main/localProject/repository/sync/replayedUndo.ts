@@ -80,7 +80,7 @@ export function planReplayedUndo(
   const takenBackBy = takenBackReader(store);
   const known = new Set(history.edits.map(({ id }) => id));
   const entries = [...entriesOf(store, live.projectId, clientOpIds ?? []).values()];
-  if (entries.some((id) => !known.has(id) && takenBackBy(id).length === 0)) return undefined;
+  if (entries.length === 0 || entries.some((id) => !known.has(id) && takenBackBy(id).length === 0)) return undefined;
   const plan = planTurned(store, history, live, entriesTakenBack(store, live.projectId, clientOpIds));
   const [from, to] = direction === "undo" ? [step.after, step.before] : [step.before, step.after];
   const isIdle = !plan || plan.ops.length === 0 || isUndoTold(plan.ops);
