@@ -24,6 +24,6 @@ export function recordingsOutOfTime(before: EngineProjectSnapshot, after: Engine
   const shifted =
     "Each still begins at its beat, as hits and loops should. But what was played in one go, such as a voice to its guitar " +
     `or the pieces of one take, no longer runs together: move all of that to its startBeat × ${tempo}/${oldTempo}, with ` +
-    "three decimals, in one call.";
+    `three decimals, in one call. If it last ran together at another tempo than ${oldTempo}, divide by that one.`;
   return [`${outOfTime} ${shifted}`];
 }
