@@ -234,6 +234,7 @@ it("says that a value isn't heard where the tempo or the studio sets another one
     await setParams("delay", { syncDivision: "1/4" }),
     await setParams("compressor", { makeupDb: 3, autoMakeup: false }),
     await patch({ syncDivision: "2/1" }),
+    await patch({ rateHz: 6, syncDivision: "1/8" }),
     await patch({ rateHz: 6, rateMode: "free" }),
   ];
   for (const { status, data } of heard) {
@@ -288,6 +289,7 @@ it("says which part of a synthesizer makes no difference yet, though it is on", 
     { oscB: { octave: 0 }, lfo1: { rateHz: 5 } },
     { noise: { level: 0 } },
     { oscA: { unison: { voices: 4 } } },
+    { oscA: { unison: { voices: 1 } } },
   ]) {
     expect((await patch(update)).data).not.toHaveProperty("warnings");
   }
@@ -688,6 +690,11 @@ it("says which values of a preset or a patch stay as their lanes have them", asy
   const filter = { enabled: true, cutoffHz: 500 };
   expect(await device([{ op: "apply_patch", patch: { filter } }])).toMatchObject({
     data: { warnings: [expect.stringMatching(/^filter.cutoffHz is automated.* lane "instrument"\.$/)] },
+  });
+  const attack = { kind: "instrument", trackId: SYNTH, param: "amp.envelope.attackMs" } as const;
+  await userEdits({ type: "automation.lane.create", lane: testLane("attack", attack, 8) });
+  expect(await device([{ op: "apply_patch", patch: { amp: { envelope: { attackMs: 900 } } } }])).toMatchObject({
+    data: { warnings: [expect.stringMatching(/^amp.envelope.attackMs is automated/)] },
   });
 });
 

@@ -82,11 +82,9 @@ function valuesSetBy(operation: ProjectOperation): readonly NamedTarget[] {
       ]);
     }
     case "device.applyPatch":
-      return patchParts(operation.patch).flatMap(([part, settings]) =>
-        isRecord(settings)
-          ? Object.keys(settings).map((name) => instrumentValue(operation.trackId, `${part}.${name}`))
-          : [instrumentValue(operation.trackId, part)],
-      );
+      return patchParts(operation.patch)
+        .flatMap(([part, settings]) => pathsWithin(part, settings))
+        .map((path) => instrumentValue(operation.trackId, path));
     case "device.setParam":
       return [instrumentValue(operation.trackId, operation.path)];
     case "device.setParams":
@@ -99,6 +97,10 @@ function valuesSetBy(operation: ProjectOperation): readonly NamedTarget[] {
 function patchParts({ synthPatch, ...parts }: OperationOf<"device.applyPatch">["patch"]) {
   return Object.entries({ ...(isRecord(synthPatch) && synthPatch), ...parts });
 }
+
+/** Lanes name a single value, such as "amp.envelope.attackMs". */
+const pathsWithin = (path: string, value: unknown): string[] =>
+  isRecord(value) ? Object.entries(value).flatMap(([name, inner]) => pathsWithin(`${path}.${name}`, inner)) : [path];
 
 const instrumentValue = (trackId: string, path: string): NamedTarget => [
   { kind: "instrument", trackId, param: path.replace(/^instrument\.\w+\./, "") },
@@ -174,6 +176,7 @@ function idleParts(names: readonly string[], patch: SynthPatch, automated: reado
   const narrow = (["oscA", "oscB"] as const).filter(
     (part) =>
       names.some((name) => name.includes(`${part}.unison`)) &&
+      !names.some((name) => name.endsWith(`${part}.unison.voices`)) &&
       patch[part].unison.voices === 1 &&
       patch[part].unison.spread > 0,
   );
@@ -199,7 +202,8 @@ function unsyncedLfos(names: readonly string[], patch: SynthPatch): string[] {
         '(dotted), "1/8T" (a triplet) or "2/1" (two bars of 4/4).'
       );
     }
-    if (!names.some((name) => name.endsWith(`${lfo}.rateHz`))) return [];
+    const isSet = (field: string) => names.some((name) => name.endsWith(`${lfo}.${field}`));
+    if (!isSet("rateHz") || isSet("syncDivision")) return [];
     return `${lfo} rateHz isn't heard, since it follows the tempo: in apply_patch, set its syncDivision, or its rateMode to "free".`;
   });
 }
