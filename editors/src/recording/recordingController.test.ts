@@ -73,6 +73,7 @@ beforeAll(async () => {
 afterAll(() => page.close());
 beforeEach(() => {
   transportStore.setState({ isLooping: false, countInEnabled: true, playbackStartPosition: null, playheadPosition: 0 });
+  transportStore.setState({ returnPlayheadOnStop: true });
   recordingStore.setState({ loopRecordMode: "merge", quantizeRecording: false });
 });
 
@@ -252,6 +253,8 @@ it("a take isn't made to notes that are only listened to, but to the song", { ti
   ]);
   const notesByTrack = { [testId(1)]: clipSourceNotes(getAppView(), testId(11)) };
   const part = { startPositionBeats: 16, lengthBeats: 20, stopAtEnd: true } as const;
+  // Otherwise the playhead goes back to its marker with every stop.
+  transportStore.setState({ returnPlayheadOnStop: false });
   for (const listen of [
     { action: "audition", startBeats: 16, endBeats: 20 },
     { action: "play", notesByTrack, playbackPlanNotesMode: "trusted-isolated-notes", ...part },

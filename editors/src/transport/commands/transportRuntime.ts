@@ -54,7 +54,8 @@ type Start = Pick<PlayCommand, "lengthBeats" | "stopAtEnd" | "onComplete" | "onS
 };
 
 interface RunningAudition {
-  readonly target: AuditionTarget;
+  /** Null where only the notes were handed over. */
+  readonly target: AuditionTarget | null;
   /** The audition runs without the loop, and takes the playhead along. */
   readonly wasLooping: boolean;
   playheadPosition: number;
@@ -127,7 +128,7 @@ export class TransportCommandRuntime {
 
   /** What plays, or is about to, isn't the song but notes that are only listened to. */
   get isAuditioning(): boolean {
-    return this.#audition !== null || this.#runs.isAuditioning;
+    return this.#audition !== null;
   }
 
   execute(command: TransportCommand): Promise<Result> {
@@ -239,6 +240,8 @@ export class TransportCommandRuntime {
     const place = isAudition
       ? (asked ?? 0)
       : resolvePlayStartPosition({ ...transport(), commandStartPositionBeats: asked });
+    const { playheadPosition } = transport();
+    if (isAudition) this.#audition = { target: null, wasLooping: false, playheadPosition };
     return this.#start(turn, {
       notesByTrack,
       lengthBeats,

@@ -49,7 +49,6 @@ export class PlaybackRuns {
   /** Whose start has been given to the player. */
   #run: Turn | null = null;
   #hasStarted = false;
-  #isAudition = false;
 
   constructor(player: () => MultiTrackPlayer | null, clicks: TransportClicks) {
     this.#player = player;
@@ -58,10 +57,6 @@ export class PlaybackRuns {
 
   get isActive(): boolean {
     return this.#session !== null || this.#run !== null;
-  }
-
-  get isAuditioning(): boolean {
-    return this.isActive && this.#isAudition;
   }
 
   /** The engine has been told to play, maybe only after a bar that is still counted. */
@@ -108,7 +103,6 @@ export class PlaybackRuns {
     if (!turn.isCurrent) return cancelled("Transport command cancelled before play.");
 
     this.#session = turn;
-    this.#isAudition = isAudition;
     show("building-plan");
     const store = getWorkingAppView();
     const isPrepared = await preparePlaybackSession({
