@@ -354,6 +354,16 @@ it("doesn't call a crossfade gone that a cut has handed on to the second part", 
   expect(data).not.toHaveProperty("warnings");
 });
 
+it("says so when it has cut a recording inside a fade", async () => {
+  const on = () => ({ trackName: "Track 2", clipName: "Clip 4", expectedVersion: clipOf(4).version });
+  const fade = { op: "audio_set_fades", ...on(), fadeOutSeconds: 1.5 };
+  expect((await call("edit_arrangement", { operations: [fade] })).data).not.toHaveProperty("warnings");
+  const cut = { op: "split", ...on(), splitBeat: 6, name: "End" };
+  expect(await call("edit_arrangement", { operations: [cut] })).toMatchObject({
+    data: { warnings: [expect.stringMatching(/^Cut inside a fade, .+ "Clip 4"/)] },
+  });
+});
+
 it("says that a fade is in dB when it goes from 1 to 0", async () => {
   const fadeTo = (value: number) => {
     const points = [0, 4].map((timeBeats) => ({ timeBeats, value: timeBeats === 0 ? 1 : value }));

@@ -1,6 +1,7 @@
 import { automationTargetStaticValue } from "@corvane/editors/automation";
 import { isInstrumentSourceModified } from "@corvane/editors/music";
 import type { ProjectMutationReceipt } from "@corvane/page/project/core";
+import { isFadeCut } from "@corvane/page/project/edit";
 import { faderPositionToDisplayDb, trackDeviceKind } from "@corvane/page/project/read";
 import {
   type AutomationLaneRecord,
@@ -23,6 +24,7 @@ export function unaskedChanges({ ops, affected }: ProjectMutationReceipt, after:
   if (after === before) return [];
   return [
     ...retimedMusic(after, before),
+    ...cutFades(after, before),
     ...loopLeftBehind(after, before),
     ...pointsLeftBehind(ops, after, before),
     ...lanesThatMoveOnlyIn(after, before).flatMap((lane) => {
@@ -67,6 +69,21 @@ function lostCrossfades(after: State, before: State): string[] {
     return clip && next && !isThere ? `"${name}" to "${next.name}", ${crossfade.durationSeconds} seconds` : [];
   });
   return lost.length > 0 ? [`These crossfades are gone, also when the clips meet again: ${lost.join("; ")}.`] : [];
+}
+
+/** Where a recording was cut inside a fade, what is left of it goes all the way in less time. */
+function cutFades({ clips }: State, { clips: former }: State): string[] {
+  const wholes = new Map(former.map((clip) => [clip.id, clip]));
+  const added = clips.filter(({ id }) => !wholes.has(id));
+  const cut = clips.flatMap((clip) => {
+    const whole = wholes.get(clip.id);
+    if (whole?.audioState?.sourceDurationSeconds === clip.audioState?.sourceDurationSeconds) return [];
+    const pieces = [clip, ...added.filter(({ trackId }) => trackId === clip.trackId)];
+    return whole && isFadeCut(whole, pieces) ? `"${clip.name}"` : [];
+  });
+  return cut.length > 0
+    ? [`Cut inside a fade, which is shorter now, or gone, and sounds different: ${cut.join(", ")}. See audioState.`]
+    : [];
 }
 
 /** Bars that are put in or taken out move the music on, and who practises a part of it would hear another one. */

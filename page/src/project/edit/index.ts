@@ -33,7 +33,7 @@ export {
   readCursorPlace,
   startOfClips,
 } from "./clips/cursorPlace.ts";
-export { tellOfCoveredFades } from "./clips/cutFades.ts";
+export { isFadeCut, tellOfCoveredFades } from "./clips/cutFades.ts";
 export { deleteClip } from "./clips/deleteClip.ts";
 export { beatMeantBy, cutToSongStart, EARLIEST_HIT_SECONDS, earlyBeats, isCutOut, isOnGrid } from "./clips/earlyHit.ts";
 export { ensureEditableClip } from "./clips/ensureEditableClip.ts";
