@@ -283,6 +283,7 @@ it("says which part of a synthesizer makes no difference yet, though it is on", 
   expect(await patch({ noise: { enabled: true } })).toMatchObject(warned("noise isn't heard"));
   expect(await patch({ lfo1: { enabled: true, rateHz: 6 } })).toMatchObject(warned("lfo1 moves nothing yet"));
   expect(await patch({ env3: { envelope: { attackMs: 900 } } })).toMatchObject(warned("env3 moves nothing yet"));
+  expect(await patch({ oscA: { unison: { detuneCents: 20 } } })).toMatchObject(warned("oscA has a single voice"));
   expect(await patch({ oscA: { unison: { spread: 1 } } })).toMatchObject(warned("oscA has a single voice"));
   for (const update of [
     { oscB: { level: 0.5 }, noise: { level: 0.1 }, modMatrix: [tremolo] },

@@ -175,10 +175,11 @@ function idleParts(names: readonly string[], patch: SynthPatch, automated: reado
   });
   const narrow = (["oscA", "oscB"] as const).filter(
     (part) =>
-      names.some((name) => name.includes(`${part}.unison`)) &&
-      !names.some((name) => name.endsWith(`${part}.unison.voices`)) &&
       patch[part].unison.voices === 1 &&
-      patch[part].unison.spread > 0,
+      !names.some((name) => name.endsWith(`${part}.unison.voices`)) &&
+      (["spread", "detuneCents"] as const).some(
+        (field) => patch[part].unison[field] > 0 && names.some((name) => name.endsWith(`${part}.unison.${field}`)),
+      ),
   );
   return [
     ...mute.map((part) => `${part} isn't heard while its level is 0: in edit_device, apply_patch sets that, too.`),
@@ -187,7 +188,7 @@ function idleParts(names: readonly string[], patch: SynthPatch, automated: reado
         `${source} moves nothing yet: in edit_device, apply_patch { modMatrix: [{ source: "${source}", target: "ampLevel", depth: 0.3 }] } connects it.`,
     ),
     ...narrow.map(
-      (part) => `${part} has a single voice, which its unison.spread doesn't widen: set unison.voices, too.`,
+      (part) => `${part} has a single voice, which no unison makes wider or fatter: set unison.voices, too.`,
     ),
   ];
 }
