@@ -339,7 +339,7 @@ it("knows a flat key also by its letter", async () => {
 it("says which recordings a new tempo leaves behind, and which crossfades it ends", async () => {
   const warnings = [
     expect.stringMatching(
-      /fit the beat at 93 BPM: "Clip 3" on Track 2, "Clip 4" on Track 2\. .+ move all of that to its startBeat × 93\/120, .+ at another tempo than 120,/,
+      /fit the beat at 93 BPM: "Clip 3" on Track 2, "Clip 4" on Track 2\. .+ leave the first clip .+ F \+ \(startBeat - F\) × 93\/120, .+ at another tempo than 120,/,
     ),
     'These crossfades are gone, also when the clips meet again: "Clip 3" to "Clip 4", 0.5 seconds.',
   ];

@@ -21,9 +21,11 @@ export function recordingsOutOfTime(before: EngineProjectSnapshot, after: Engine
   const [oldTempo, tempo] = [before.project.tempo, after.project.tempo];
   const outOfTime = `Recordings keep their own speed, and may no longer fit the beat at ${tempo} BPM: ${named}.`;
   if (startBeats.size < 2) return [outOfTime];
+  // Counted from the take itself: what plays before it keeps its beats, and the take has to come in behind that.
   const shifted =
     "Each still begins at its beat, as hits and loops should. But what was played in one go, such as a voice to its guitar " +
-    `or the pieces of one take, no longer runs together: move all of that to its startBeat × ${tempo}/${oldTempo}, with ` +
-    `three decimals, in one call. If it last ran together at another tempo than ${oldTempo}, divide by that one.`;
+    "or the pieces of one take, no longer runs together: leave the first clip of it at its beat F, and move the others to " +
+    `F + (startBeat - F) × ${tempo}/${oldTempo}, with three decimals, in one call. If it last ran together at another ` +
+    `tempo than ${oldTempo}, divide by that one.`;
   return [`${outOfTime} ${shifted}`];
 }
