@@ -189,6 +189,8 @@ it("says what recorded sound an audition leaves out, and begins none of nothing 
   const both = await runTransportCommand({ action: "audition", startBeats: 8, endBeats: 12 });
   expect(both).toMatchObject({ isPlaying: true, error: null, warnings: [{ code: "RECORDINGS_LEFT_OUT" }] });
   expect(await runTransportCommand({ action: "audition", clipId: notes.id })).toMatchObject({ warnings: [] });
+  const rest = await runTransportCommand({ action: "audition", startBeats: 40, endBeats: 44 });
+  expect(rest).toMatchObject({ error: null, warnings: [{ code: "NOTHING_THERE" }] });
 });
 
 it("plays recordings to their end, however long they are", async () => {

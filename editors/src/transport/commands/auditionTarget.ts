@@ -22,6 +22,11 @@ export interface Audition {
 
 type HeardAlone = Omit<Audition, "warnings">;
 
+const NOTHING_THERE: TransportWarning = {
+  code: "NOTHING_THERE",
+  message: "Nothing is heard: there are no notes in this part.",
+};
+
 /** What is listened to by itself is silent on muted tracks, as in the song. The solo of another track doesn't silence it. */
 export function findSilence({ entities }: AppView, notesByTrack: NotesByTrack): TransportError | null {
   const played = Object.keys(notesByTrack);
@@ -33,9 +38,9 @@ export function findSilence({ entities }: AppView, notesByTrack: NotesByTrack): 
 export function resolveAudition(view: AppView, command: AuditionCommand): Audition | TransportError {
   const audition = findAudition(view, command);
   if ("code" in audition) return audition;
-  if (!hasRecordings(view, audition.target)) return { ...audition, warnings: [] };
-  const remedy = `Play the song from beat ${audition.target.startBeats} to hear it.`;
   const hasNotes = Object.values(audition.notesByTrack).some(({ length }) => length > 0);
+  if (!hasRecordings(view, audition.target)) return { ...audition, warnings: hasNotes ? [] : [NOTHING_THERE] };
+  const remedy = `Play the song from beat ${audition.target.startBeats} to hear it.`;
   if (!hasNotes) return invalid(`There is only recorded sound, which can't be auditioned. ${remedy}`);
   const message = `The recorded sound of this part isn't heard in an audition. ${remedy}`;
   return { ...audition, warnings: [{ code: "RECORDINGS_LEFT_OUT", message }] };

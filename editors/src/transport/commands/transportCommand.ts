@@ -87,7 +87,12 @@ export interface TransportError {
 }
 
 export interface TransportWarning {
-  readonly code: "ENGINE_WARMING" | "EPHEMERAL_LOOP" | "PROJECT_SWITCH_TEARDOWN" | "RECORDINGS_LEFT_OUT";
+  readonly code:
+    | "ENGINE_WARMING"
+    | "EPHEMERAL_LOOP"
+    | "NOTHING_THERE"
+    | "PROJECT_SWITCH_TEARDOWN"
+    | "RECORDINGS_LEFT_OUT";
   readonly message: string;
 }
 
