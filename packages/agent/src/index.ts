@@ -532,6 +532,7 @@ export { getDefaultLoopEndBeats } from "./meter/loopBounds.ts";
 export { buildLocalMeterChangePlan, planMeterChangeOps } from "./meter/meterChangePlan.ts";
 export {
   changeOtherNotes,
+  mergeEarlierChanges,
   mergeNotes,
   notesBroughtBack,
 } from "./notes/mergedNotes.ts";

@@ -61,6 +61,26 @@ export function mergeNotes(
   return normalizeJoined(merged, [mine, theirs], meter);
 }
 
+/**
+ * What `theirs` had become with only the earlier of my changes, of which all together have made it `reached`. A note that others had
+ * changed before just as all of mine do was never changed again, and stays as it is.
+ */
+export function mergeEarlierChanges(
+  base: string,
+  earlier: string,
+  mine: string,
+  theirs: string,
+  reached: string,
+  meter: string,
+): string {
+  const read = (text: string) => readLines(text, resolveMeter(meter));
+  const merged = read(mergeNotes(base, earlier, theirs, meter));
+  const shared = new Set(linesOf(mine)).intersection(new Set(linesOf(reached))).difference(new Set(linesOf(base)));
+  const versions = [...findVersions(read(theirs), merged)];
+  const kept = new Map(versions.flatMap(([{ text }, { line }]) => (shared.has(text) ? [[line, text]] : [])));
+  return merged.map((line) => kept.get(line) ?? line.text).join("\n");
+}
+
 /** What was joined of the lines of some texts. Notes that one of these has left out until now mustn't come back. */
 export function normalizeJoined(lines: readonly string[], texts: readonly string[], meter: string): string {
   const isWhole = texts.every((text) => normalizeRavoScript(text, meter) === text);

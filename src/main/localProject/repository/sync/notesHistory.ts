@@ -1,6 +1,7 @@
 import {
   findLastStanding,
   type HistoryRestoreRequest,
+  mergeEarlierChanges,
   mergeHistorySteps,
   mergeNotes,
   type NotesEdit,
@@ -180,7 +181,9 @@ function withoutEndOf({ entry, undos }: SharedEntry, { bases }: HistoryRestoreRe
     const takenBackTo = (text: string) => mergeNotes(last, edit.left, text, made.meter.after, { takesBack: "theirs" });
     // Where all of it came about, others may by chance have made the same change as the earlier edits alone.
     const isWhole = haveSameLines(takenBackTo(found), edit.found);
-    const left = isWhole ? takenBackTo(kept) : mergeNotes(found, kept, edit.found, made.meter.after);
+    const left = isWhole
+      ? takenBackTo(kept)
+      : mergeEarlierChanges(found, kept, last, edit.found, edit.left, made.meter.after);
     return [
       { ...edit, id: `${edit.id} kept`, left },
       { id: edit.id, found: left, left: edit.left, takesBack: [] },

@@ -162,6 +162,27 @@ it.each<[string, string[], (0 | 1)[]]>([
   },
 );
 
+it("leaves notes as high as they are when one undoes the key presses with which both have raised them apart", () => {
+  const low = notes("B3", 1, 2, 3);
+  const project = testSnapshot({ projectId: testId(90), clips: [testClip({ ravoscript: low.join("\n") })] });
+  const { service, devices } = connectDevices([openTestStore(), openTestStore()], project);
+  const high = notes("C#4", 1, 2, 3);
+  const presses = [notes("C4", 1, 2, 3), high];
+  for (const [index, texts] of [presses, [...presses, [...high, drawn]]].entries()) {
+    for (const text of texts) {
+      const patch = { ravoscript: text.join("\n") };
+      devices[index]!.goOnWith([{ type: "clip.update", clipId, patch }], `clip:${clipId}`);
+    }
+  }
+  bringInStep(devices);
+  const reached = [1, 1, 1, 0, 0].map((index) => {
+    devices[index]!.takeBack("undo");
+    bringInStep(devices);
+    return findClip(service.snapshot, clipId)!.ravoscript.split("\n");
+  });
+  expect(reached).toEqual([high, high, high, notes("C4", 1, 2, 3), low]);
+});
+
 type Change = (lines: readonly string[]) => readonly string[];
 const raise: Change = (lines) => lines.map((line) => line.replace("F#4", "G4").replace("F4", "F#4"));
 const halve: Change = (lines) => lines.map((line) => line.replace(/→ (.+)/, (_, beats) => `→ ${beats / 2}`));
