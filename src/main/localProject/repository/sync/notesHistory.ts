@@ -88,7 +88,13 @@ function findTakenBack(
   // An undone turn of the agent, or a gesture: two of its edits may have found the same.
   const latest = (name: string) => about.findLast(({ id, named }) => id === name || named.includes(name))?.id ?? [];
   if (named.length > 1 && about.length > 0) return [...new Set(named.flatMap(latest))];
-  const steps = texts.slice(0, -1).map((text) => [...theirs, ...about].findLast((edit) => edit.found === text)?.id);
+  // Each just once: key presses that came to nothing have found the same as their undo.
+  const left = new Set(theirs.toReversed());
+  const steps = texts.slice(0, -1).map((text) => {
+    const step = [...left].find((edit) => edit.found === text);
+    if (step) left.delete(step);
+    return step?.id;
+  });
   const first = (named.length > 0 && meant?.id) || steps.at(-1);
   // Some were never sent, but not the first of them.
   return first ? [...steps.slice(0, -1).filter((id) => id !== undefined), first] : [];

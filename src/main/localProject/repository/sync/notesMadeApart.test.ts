@@ -183,6 +183,34 @@ it("leaves notes as high as they are when one undoes the key presses with which 
   expect(reached).toEqual([high, high, high, notes("C4", 1, 2, 3), low]);
 });
 
+it.each([
+  [
+    "both have raised and lowered notes again",
+    [
+      ["C4", "B3"],
+      ["C4", "B3"],
+    ],
+    [0, 0, 1, 1],
+  ],
+  ["one has, and the other has raised them", [["C4", "B3", "C4"], ["C4"]], [0, 0, 0, 1]],
+])("leads back to what was there when %s apart, by quick key presses", (_, presses, order) => {
+  const low = notes("B3", 1, 2, 3).join("\n");
+  const project = testSnapshot({ projectId: testId(90), clips: [testClip({ ravoscript: low })] });
+  const { service, devices } = connectDevices([openTestStore(), openTestStore()], project);
+  for (const [index, pitches] of presses.entries()) {
+    for (const pitch of pitches) {
+      const patch = { ravoscript: notes(pitch, 1, 2, 3).join("\n") };
+      devices[index]!.goOnWith([{ type: "clip.update", clipId, patch }], `clip:${clipId}`);
+    }
+  }
+  bringInStep(devices);
+  for (const index of order) {
+    devices[index]!.takeBack("undo");
+    bringInStep(devices);
+  }
+  expect(findClip(service.snapshot, clipId)!.ravoscript).toBe(low);
+});
+
 type Change = (lines: readonly string[]) => readonly string[];
 const raise: Change = (lines) => lines.map((line) => line.replace("F#4", "G4").replace("F4", "F#4"));
 const halve: Change = (lines) => lines.map((line) => line.replace(/→ (.+)/, (_, beats) => `→ ${beats / 2}`));
