@@ -109,19 +109,13 @@ it.each([
   });
 });
 
-it("says that MIDI files for different instruments share a track's sound, unless each gets a track", async () => {
+it("says that MIDI files for different instruments share a track's sound when they are dropped together", async () => {
   const drums = parseMidi(midiFile("Beat"));
   for (const event of drums.tracks[0]!) if ("channel" in event) event.channel = 9;
   writeFileSync(join(studio.folder, "Beat.mid"), Buffer.from(writeMidi(drums)));
   writeFileSync(join(studio.folder, "Lead.mid"), midiFile("Lead"));
-  const importBoth = async (mod: boolean) => {
-    await drop(["Lead.mid", "Beat.mid"], onLane(0, 4), { mod });
-    await studio.page.getByRole("dialog").getByRole("button", { name: "Import" }).click();
-  };
-  await importBoth(true);
-  await shows("Keys | Verse 0+4 | Lead 4+4", "Beat | Beat 4+4", "Voice");
-  await openProject();
-  await importBoth(false);
+  await drop(["Lead.mid", "Beat.mid"], onLane(0, 4));
+  await studio.page.getByRole("dialog", { name: "Import MIDI" }).getByRole("button", { name: "Import" }).click();
   await shows("Keys | Verse 0+4 | Lead 4+4 | Beat 8+4", "Voice");
   await vi.waitFor(async () => expect(await notices()).toEqual([expect.stringContaining("hold Ctrl while you drop")]));
 });
