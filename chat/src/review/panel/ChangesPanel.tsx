@@ -5,7 +5,7 @@ import { keepEqual } from "@corvane/page/project/core";
 import {
   getActiveTimeSignature,
   type ProjectView,
-  toTimelineNotes,
+  toClipLocalNotes,
   useAppViewSelector,
   useProjectView,
 } from "@corvane/page/project/read";
@@ -37,8 +37,8 @@ import { ArrangementPreview } from "../previews/ArrangementPreview.tsx";
 import { type ArrangementPreviewModel, arrangementPreviewFromClipPreviews } from "../previews/arrangementPreview.ts";
 import {
   ARRANGEMENT_AUDITION_KEYS,
-  arrangementAuditionEnd,
-  clipAuditionEnd,
+  arrangementAuditionLength,
+  clipAuditionLength,
   laneAuditionNotes,
 } from "../previews/audition.ts";
 import { ChangeGroupRow } from "./ChangeGroupRow.tsx";
@@ -151,9 +151,10 @@ function Turns({ review }: { readonly review: ChangeReview }) {
     const { timeStart, timeEnd, beforeLanes, afterLanes } = preview;
     const [lanes, key] =
       side === "before" ? [beforeLanes, ARRANGEMENT_AUDITION_KEYS.old] : [afterLanes, ARRANGEMENT_AUDITION_KEYS.new];
-    const notesByTrack = laneAuditionNotes(lanes);
+    const notesByTrack = laneAuditionNotes(lanes, timeStart);
     if (Object.keys(notesByTrack).length === 0) return;
-    void auditions.toggle(key, notesByTrack, timeStart, arrangementAuditionEnd(notesByTrack, timeStart, timeEnd));
+    const length = arrangementAuditionLength(lanes, timeStart, timeEnd, AUDITION_FALLBACK_BEATS);
+    void auditions.toggle(key, notesByTrack, timeStart, length);
   };
   return (
     <div className="changes-column">
@@ -321,11 +322,11 @@ function GroupRows({ turn, groups, review, auditions, trackColorById, meters, na
         onCollapse={() => auditions.stopWithin(`${rowKey}:`)}
         onRevert={(receiptReferences) => void review.revert({ receiptReferences, runId: turn.runId })}
         onAudition={({ clipId, trackId, beforeLengthBeats, afterLengthBeats }, side, performed) => {
-          const notes = toTimelineNotes(performed);
-          const { startBeat } = performed.window;
+          const notes = toClipLocalNotes(performed);
           const ownLength = side === "before" ? beforeLengthBeats : afterLengthBeats;
-          const end = clipAuditionEnd(notes, startBeat, ownLength, AUDITION_FALLBACK_BEATS);
-          void auditions.toggle(`${rowKey}:${clipId}:${side}`, { [trackId]: notes }, startBeat, end);
+          const length = clipAuditionLength(notes, ownLength, AUDITION_FALLBACK_BEATS);
+          const { startBeat } = performed.window;
+          void auditions.toggle(`${rowKey}:${clipId}:${side}`, { [trackId]: notes }, startBeat, length);
         }}
       />
     );

@@ -35,9 +35,11 @@ it("plays one side of a change alone, and not into a recording", async () => {
       ...["stop", "instrument", "prepare", "instrument", "prepare", "play"],
     ]);
   const [, notesByTrack, end, options] = calls.at(-1)!;
-  expect(Object.values(notesByTrack as Record<string, unknown[]>).map((notes) => notes.length)).toEqual([20, 12]);
+  const lanes = Object.values(notesByTrack as Record<string, { startBeats: number }[]>);
+  expect(lanes.map((notes) => notes.length)).toEqual([20, 12]);
   // In their place: elsewhere, they would sound with the automation of another part.
-  expect([end, options]).toEqual([
+  expect([Math.min(...lanes.flat().map(({ startBeats }) => startBeats)), end, options]).toEqual([
+    32,
     48,
     { startPosition: 32, stopAtEnd: true, playbackPlanNotesMode: "trusted-isolated-notes" },
   ]);

@@ -11,8 +11,8 @@ export interface Auditions {
   readonly state: AuditionState;
   /** Why nothing is heard. */
   readonly error: string | null;
-  /** Plays the notes alone, where they are in the song. What plays already is stopped instead. */
-  toggle(key: string, notesByTrack: NotesByTrack, startBeat: number, endBeat: number): Promise<void>;
+  /** Plays the notes, which are counted from the start beat, alone. What plays already is stopped instead. */
+  toggle(key: string, notesByTrack: NotesByTrack, startBeat: number, lengthBeats: number): Promise<void>;
   /** Ends the audition when its key begins like this. */
   stopWithin(keyPrefix: string): void;
 }
@@ -53,7 +53,7 @@ export function useAuditions(): Auditions {
     if (!isRecording()) void getPlaybackControls()?.stop();
   }
 
-  async function play(key: string, notesByTrack: NotesByTrack, startBeat: number, endBeat: number): Promise<void> {
+  async function play(key: string, notesByTrack: NotesByTrack, startBeat: number, lengthBeats: number): Promise<void> {
     const controls = getPlaybackControls();
     if (!controls) return;
     newestRequest.current += 1;
@@ -74,7 +74,7 @@ export function useAuditions(): Auditions {
       if (!isNewest()) return;
       // One may have begun during the wait.
       if (isRecording()) throw new Error(RECORDING);
-      const result = await controls.play(notesByTrack, endBeat, {
+      const result = await controls.play(placedFrom(startBeat, notesByTrack), startBeat + lengthBeats, {
         startPosition: startBeat,
         stopAtEnd: true,
         playbackPlanNotesMode: "trusted-isolated-notes",
@@ -93,14 +93,23 @@ export function useAuditions(): Auditions {
   return {
     state,
     error,
-    async toggle(key, notesByTrack, startBeat, endBeat) {
+    async toggle(key, notesByTrack, startBeat, lengthBeats) {
       if (state?.key === key) stop();
-      else await play(key, notesByTrack, startBeat, endBeat);
+      else await play(key, notesByTrack, startBeat, lengthBeats);
     },
     stopWithin(keyPrefix) {
       if (state?.key.startsWith(keyPrefix)) stop();
     },
   };
 }
+
+/** Where they are in the song: that is where its automation lies. */
+const placedFrom = (startBeat: number, notesByTrack: NotesByTrack): NotesByTrack =>
+  Object.fromEntries(
+    Object.entries(notesByTrack).map(([trackId, notes]) => [
+      trackId,
+      notes.map((note) => ({ ...note, startBeats: note.startBeats + startBeat })),
+    ]),
+  );
 
 const isRecording = (): boolean => isTakeRunning(recordingStore.getState().recordingStatus);

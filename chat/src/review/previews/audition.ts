@@ -31,29 +31,36 @@ export function auditionReducer(state: AuditionState, action: AuditionAction): A
 export const auditionStatusFor = (state: AuditionState, key: string): AuditionStatus =>
   state?.key === key ? state.status : null;
 
-/** Where they are in the song: that is where its automation lies. */
-export function laneAuditionNotes(lanes: readonly PreviewLane[]): NotesByTrack {
+/** Counted from the beginning of the preview. */
+export function laneAuditionNotes(lanes: readonly PreviewLane[], timeStart: number): NotesByTrack {
   const notesByTrack: Record<string, readonly PlaybackNote[]> = {};
   for (const { trackId, clips } of lanes) {
-    const notes = clips.flatMap(({ performed }) => toTimelineNotes(performed));
+    const notes = clips
+      .flatMap(({ performed }) => toTimelineNotes(performed))
+      .map((note) => ({ ...note, startBeats: note.startBeats - timeStart }));
     if (notes.length > 0) notesByTrack[trackId] = notes;
   }
   return notesByTrack;
 }
 
-export function arrangementAuditionEnd(notesByTrack: NotesByTrack, timeStart: number, timeEnd: number): number {
-  return Math.max(timeStart + previewRangeBeats(timeStart, timeEnd), latestEnd(Object.values(notesByTrack).flat()));
+export function arrangementAuditionLength(
+  lanes: readonly PreviewLane[],
+  timeStart: number,
+  timeEnd: number,
+  fallbackBeats: number,
+): number {
+  const end = latestEnd(Object.values(laneAuditionNotes(lanes, timeStart)).flat());
+  return Math.max(previewRangeBeats(timeStart, timeEnd), end > 0 ? end : fallbackBeats);
 }
 
-export function clipAuditionEnd(
+export function clipAuditionLength(
   notes: readonly NoteValues[],
-  startBeat: number,
   lengthBeats: number | null | undefined,
   fallbackBeats: number,
 ): number {
   const end = latestEnd(notes);
   if (end > 0) return end;
-  return startBeat + (lengthBeats && Number.isFinite(lengthBeats) && lengthBeats > 0 ? lengthBeats : fallbackBeats);
+  return lengthBeats && Number.isFinite(lengthBeats) && lengthBeats > 0 ? lengthBeats : fallbackBeats;
 }
 
 const latestEnd = (notes: readonly NoteValues[]): number =>
