@@ -88,8 +88,8 @@ function findTakenBack(
   // An undone turn of the agent, or a gesture: two of its edits may have found the same.
   const latest = (name: string) => about.findLast(({ id, named }) => id === name || named.includes(name))?.id ?? [];
   if (named.length > 1 && about.length > 0) return [...new Set(named.flatMap(latest))];
-  // Each just once: key presses that came to nothing have found the same as their undo.
-  const left = new Set(theirs.toReversed());
+  // Each just once: key presses that came to nothing have found the same as their undo. A third person's edit may have, too.
+  const left = new Set([...about.toReversed(), ...theirs.toReversed()].filter((edit) => edit !== meant));
   const steps = texts.slice(0, -1).map((text) => {
     const step = [...left].find((edit) => edit.found === text);
     if (step) left.delete(step);

@@ -562,26 +562,33 @@ it("keeps the second person's move when the third undoes theirs, and the first o
   expect(places).toEqual([80, 60, seed.clips[0]!.startBeat]);
 });
 
-it("keeps the first person's note when the others undo theirs, though two had found the same notes", () => {
-  const { service, devices } = connectDevices(
-    Array.from({ length: 3 }, openTestStore),
-    testSnapshot({ clips: [verse] }),
-  );
-  const { ravoscript } = verse;
-  const steps: (readonly [index: number, step: Step])[] = [
-    [1, write(CLIP, "N: A4 @1:3 → 1")],
-    [2, (device) => device.edit([{ type: "clip.content.replace", clipId: CLIP, ravoscript }], "latest")],
-    [0, write(CLIP, "N: F4 @2:1 → 1")],
-    [1, (device) => device.takeBack("undo")],
-    [2, (device) => device.takeBack("undo")],
-  ];
-  for (const [index, step] of steps) {
-    step(devices[index]!);
-    bringInStep(devices);
-  }
-  const notes = findClip(service.snapshot, CLIP)!.ravoscript.split("\n");
-  expect(notes.toSorted()).toEqual([...ravoscript.split("\n"), "N: F4 @2:1 → 1"].toSorted());
-});
+it.each([
+  ["", []],
+  [" and one has undone and redone it before", ["undo", "redo"]],
+] as const)(
+  "keeps the first person's note when the others undo theirs, though two had found the same notes%s",
+  (_, before) => {
+    const { service, devices } = connectDevices(
+      Array.from({ length: 3 }, openTestStore),
+      testSnapshot({ clips: [verse] }),
+    );
+    const { ravoscript } = verse;
+    const steps: (readonly [index: number, step: Step])[] = [
+      [1, write(CLIP, "N: A4 @1:3 → 1")],
+      ...before.map((direction): [number, Step] => [1, (device) => device.takeBack(direction)]),
+      [2, (device) => device.edit([{ type: "clip.content.replace", clipId: CLIP, ravoscript }], "latest")],
+      [0, write(CLIP, "N: F4 @2:1 → 1")],
+      [1, (device) => device.takeBack("undo")],
+      [2, (device) => device.takeBack("undo")],
+    ];
+    for (const [index, step] of steps) {
+      step(devices[index]!);
+      bringInStep(devices);
+    }
+    const notes = findClip(service.snapshot, CLIP)!.ravoscript.split("\n");
+    expect(notes.toSorted()).toEqual([...ravoscript.split("\n"), "N: F4 @2:1 → 1"].toSorted());
+  },
+);
 
 it("leaves the agent's note away that was deleted before its turn was undone, once the deletion is undone, too", () => {
   const { service, devices } = connectDevices([openTestStore(), openTestStore()], testSnapshot({ clips: [verse] }));
