@@ -398,6 +398,21 @@ it("makes a new place for a take whose own was deleted meanwhile, and says so", 
   expect(places).toEqual(["Voice", "Track 1"]);
 });
 
+it("snaps what is played to the song's grid when no step is named", async () => {
+  const keys = getLiveNoteSourceHub().acquireSource();
+  onTestFinished(() => keys.release());
+  const { result, press } = ask({ action: "record_midi", trackName: "Track 1", newClipName: "Tight", quantize: true });
+  await press("start");
+  const now = performance.now();
+  keys.publishNoteOn(60, 90, now);
+  keys.publishNoteOff(60, now + 480);
+  await press("stop_accept");
+  await result;
+  const { clips } = port.getSnapshot().entities;
+  const tight = Array.from(clips.values()).find(({ name }) => name === "Tight");
+  expect(tight?.ravoscript).toMatch(/^N: C4 .* → 1 /);
+});
+
 it("writes what is played into a new clip, or into one that is there", async () => {
   const keys = getLiveNoteSourceHub().acquireSource();
   const play = async (input: object, ...pitches: number[]) => {

@@ -122,7 +122,8 @@ export function createRecordMidiAction(context: MediaActionContext, input: Recor
         releaseInputs();
         const played = recorder!.stop(performance.now());
         hasRaisedNotes = played.some(isBelowClips);
-        return finalizeTakeNotes(played, pickDefined({ quantize, quantization }));
+        const grid = quantization ?? port.getSnapshot().quantization;
+        return finalizeTakeNotes(played, pickDefined({ quantize, quantization: grid }));
       },
       discardCapture() {
         releaseInputs();
