@@ -84,14 +84,21 @@ export async function committedMidiResult(tool: MidiEditTool, edit: CommittedCli
   }
 }
 
-/** Bars that were counted from the clip's start, say, where the text has an earlier part that was cut off. */
+/**
+ * Bars that were counted from the clip's start, say, where the text has an earlier part that was cut off, or its last bars, which
+ * new ones have pushed over its end.
+ */
 function unheardText(edited: ClipRecord, before: string, meter: string): readonly string[] {
   const known = new Set(before.split("\n"));
   const lines = edited.ravoscript.split("\n").filter((line) => !known.has(line));
-  const written = parseRavoScript(lines.join("\n"), meter).notes.filter(({ pitch }) => pitch !== undefined);
+  const notesOf = (text: string) => parseRavoScript(text, meter).notes.filter(({ pitch }) => pitch !== undefined);
+  const written = notesOf(lines.join("\n"));
   const heardCount = written.filter((note) => isHeardIn(edited, note)).length;
+  const endBeats = edited.contentOffsetBeats + edited.lengthBeats;
+  const countBehind = (text: string) => notesOf(text).filter(({ startBeats }) => startBeats >= endBeats).length;
+  const pushesOut = () => countBehind(edited.ravoscript) > countBehind(before);
   // Who changes a whole text means what was cut off, too, and leaves no gap.
-  if (heardCount === written.length || (heardCount > 0 && !hasSilentBar(edited, meter))) return [];
+  if (heardCount === written.length || (heardCount > 0 && !pushesOut() && !hasSilentBar(edited, meter))) return [];
   const which = heardCount > 0 ? "Not all of the notes that you wrote are" : "None of the notes that you wrote is";
   return [`${which} heard: ${describeHeardBars(edited, meter) ?? "they lie outside the clip"}.`];
 }

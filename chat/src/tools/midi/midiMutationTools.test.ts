@@ -369,15 +369,17 @@ it("says when the track has got more notes than can be played", async () => {
 });
 
 it("makes a clip longer for its notes, but not into the next one, and says so", async () => {
-  const { baseSnapshot } = (await inspect()).data;
-  const text = "N: C4 @4:4 → 2";
-  expect(await run(editRavoscriptToolEntry, [{ op: "replace_all", text }], baseSnapshot)).toMatchObject({
-    warnings: [
-      "The clip has grown to 16 beats, to hold its notes.",
-      "Notes break off at the clip's end: the track's next clip begins there.",
-    ],
+  const rewrite = async (text: string) =>
+    run(editRavoscriptToolEntry, [{ op: "replace_all", text }], (await inspect()).data.baseSnapshot);
+  const brokenOff = "Notes break off at the clip's end: the track's next clip begins there.";
+  expect(await rewrite(`${oneNoteEachBar(4)}\nN: C4 @4:4 → 2`)).toMatchObject({
+    warnings: ["The clip has grown to 16 beats, to hold its notes.", brokenOff],
   });
   expect(port.getSnapshot().entities.clips.get(testClip(1).id)).toMatchObject({ lengthBeats: 16 });
+  const heard = "bars 1 to 4 of this text are heard, in bars 9 to 12 of the song";
+  expect(await rewrite(oneNoteEachBar(6).replaceAll("C4", "G4"))).toMatchObject({
+    warnings: [`Not all of the notes that you wrote are heard: ${heard}.`],
+  });
 });
 
 it("keeps a loop as long as it was when its notes are moved a little over its end", async () => {
