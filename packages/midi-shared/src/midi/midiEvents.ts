@@ -18,6 +18,11 @@ export interface MidiTrack {
   readonly channels: ReadonlySet<number>;
   /** The first program of each channel that asks for one. */
   readonly programs: ReadonlyMap<number, number>;
+  /** Those that it makes play drums, beside the one that always does. */
+  readonly drumChannels: ReadonlySet<number>;
+  /** Those whose bank holds drums if the file is meant for XG; elsewhere it holds other instruments. */
+  readonly xgDrumChannels: ReadonlySet<number>;
+  readonly isXg: boolean;
   /** It holds notes with the sustain pedal or bends them, which no clip can. */
   readonly usesPedalOrWheel: boolean;
   /** Those that it asks for, of whatever channel. */
@@ -70,11 +75,14 @@ const CHANNEL_PRESSURE = 0xd;
 const PITCH_WHEEL = 0xe;
 const SYSTEM = 0xf;
 
+const BANK = 0;
 const VOLUME = 7;
 const PAN = 10;
 const SUSTAIN_PEDAL = 64;
 /** From here up a pedal is down, and here a wheel or a pan is at rest. */
 const MIDDLE = 64;
+
+const XG_DRUMS = 127;
 
 const TRACK_NAME = 0x03;
 const END_OF_TRACK = 0x2f;
@@ -141,6 +149,9 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
   let name: Uint8Array | undefined;
   const channels = new Set<number>();
   const programs = new Map<number, number>();
+  const drumChannels = new Set<number>();
+  const xgDrumChannels = new Set<number>();
+  let isXg = false;
   const tempos: TempoEvent[] = [];
   const meters: MeterEvent[] = [];
   // A note-on or note-off takes three bytes or more.
@@ -174,7 +185,10 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
       continue;
     }
     if (lead === SYSTEM_EXCLUSIVE || lead === ESCAPE) {
-      chunk.take(chunk.variableLength());
+      const data = chunk.take(chunk.variableLength());
+      isXg ||= data[0] === 0x43 && data[2] === 0x4c;
+      const drumChannel = drumChannelOf(data);
+      if (drumChannel !== undefined) drumChannels.add(drumChannel);
       continue;
     }
 
@@ -193,6 +207,10 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
         if (first !== DEFAULT_PROGRAM && (firstNoteTicks.get(channel) ?? ticks) < ticks) changesProgram = true;
       }
       presentPrograms.set(channel, first);
+    }
+    if (kind === CONTROL_CHANGE && first === BANK && !firstNoteTicks.has(channel)) {
+      if (second === XG_DRUMS) xgDrumChannels.add(channel);
+      else xgDrumChannels.delete(channel);
     }
     if (kind === CONTROL_CHANGE && first === SUSTAIN_PEDAL && second >= MIDDLE) usesPedalOrWheel = true;
     if (kind === PITCH_WHEEL && second !== MIDDLE) usesPedalOrWheel = true;
@@ -215,8 +233,23 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
     keys: keys.subarray(0, noteCount),
     velocities: velocities.subarray(0, noteCount),
   };
-  const used = { usesPedalOrWheel, volumes, usesPan, changesProgram };
+  const used = { usesPedalOrWheel, volumes, usesPan, changesProgram, drumChannels, xgDrumChannels, isXg };
   return { track: { name, channels, programs, ...used, endTicks: ticks, notes, tempos, meters }, ended };
+}
+
+/** A message in the language of GS or XG that gives a channel a drum kit. */
+function drumChannelOf([maker, , model, ...message]: Uint8Array): number | undefined {
+  if (maker === 0x41 && model === 0x42) {
+    const [command, area, part = 0, setting, kit = 0] = message;
+    if (command !== 0x12 || area !== 0x40 || part >> 4 !== 1 || setting !== 0x15 || kit === 0) return;
+    // Its parts count from 1, but the tenth comes first.
+    const place = part & 0xf;
+    return place === 0 ? 9 : place < 10 ? place - 1 : place;
+  }
+  if (maker === 0x43 && model === 0x4c) {
+    const [area, part = 0, setting, kit = 0] = message;
+    if (area === 0x08 && part < 16 && setting === 0x07 && kit > 0) return part;
+  }
 }
 
 /** One that is cut short becomes a tempo of 0, which counts as invalid later on. */

@@ -118,6 +118,7 @@ describe("a note", () => {
 });
 
 describe("a part", () => {
+  const XG_ON = [0xf0, 8, 0x43, 0x10, 0x4c, 0, 0, 0x7e, 0, 0xf7];
   const partsOf = (bytes: Uint8Array) => readMidiFileFacts(bytes).parts.map(({ notes, ...part }) => part);
 
   test("is a track with notes", () => {
@@ -158,6 +159,19 @@ describe("a part", () => {
       ["Song", "Electric Bass (Finger)", 1],
       ["Song", "", 1],
     ]);
+  });
+
+  test.each<[how: string, kits: (readonly number[])[], percussion: boolean]>([
+    ["GS gives it a kit", [[0xf0, 10, 0x41, 0x10, 0x42, 0x12, 0x40, 0x1a, 0x15, 2, 0x0f, 0xf7]], true],
+    ["GS gives another one a kit", [[0xf0, 10, 0x41, 0x10, 0x42, 0x12, 0x40, 0x10, 0x15, 1, 0x1a, 0xf7]], false],
+    ["XG gives it a kit", [[0xf0, 8, 0x43, 0x10, 0x4c, 0x08, 10, 0x07, 2, 0xf7]], true],
+    ["XG takes its sound from the drums", [XG_ON, [0xba, 0, 127]], true],
+    ["XG takes it from elsewhere in the end", [XG_ON, [0xba, 0, 127], [0xba, 0, 0]], false],
+    ["it uses the same bank without XG", [[0xba, 0, 127]], false],
+  ])("is percussion on channel 11 or not: %s", (_, kits, percussion) => {
+    const setup = track(...kits.map((bytes): [number, ...number[]] => [0, ...bytes]));
+    const bytes = midiBytes([setup, track(program(8, 11), ...note(480, 480, 70, 100, 11))]);
+    expect(partsOf(bytes)).toEqual([{ name: "", instrument: percussion ? "" : "Celesta", percussion, channel: 11 }]);
   });
 
   test("is a channel in a file of one track", () => {

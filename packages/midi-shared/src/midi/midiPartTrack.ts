@@ -9,6 +9,7 @@ export interface PartEvents {
   readonly notes: readonly NoteEvents[];
   readonly endTicks: number;
   readonly channels: ReadonlySet<number>;
+  readonly percussion: boolean;
 }
 
 interface MidiPartTrack {
@@ -30,34 +31,40 @@ export const PERCUSSION_CHANNEL = 10;
 export function partEventGroups(format: number, tracks: readonly MidiTrack[]): PartEvents[] {
   // Others on its channel may name it, as with the two hands of a piano.
   const programOf = (channel: number) => tracks.find(({ programs }) => programs.has(channel))?.programs.get(channel);
+  const drums = drumChannels(tracks);
   if (format !== 0) {
     return tracks.flatMap(({ name, channels, programs, notes, endTicks }) => {
       const [firstProgram] = programs.values();
       const program = (channel: number) => programs.get(channel) ?? programOf(channel) ?? firstProgram;
-      const sounds = Map.groupBy(channels, (channel) =>
-        channel + 1 === PERCUSSION_CHANNEL ? "percussion" : program(channel),
-      );
-      return Array.from(sounds.values(), (group) => {
-        return { name, program: program(group[0]!), notes: [notes], endTicks, channels: new Set(group) };
+      const sounds = Map.groupBy(channels, (channel) => (drums.has(channel) ? "percussion" : program(channel)));
+      return Array.from(sounds, ([sound, group]) => {
+        const percussion = sound === "percussion";
+        return { name, program: program(group[0]!), notes: [notes], endTicks, channels: new Set(group), percussion };
       });
     });
   }
   const notes = tracks.map((track) => track.notes);
   const endTicks = Math.max(...tracks.map((track) => track.endTicks));
   return Array.from(new Set(tracks.flatMap(({ channels }) => [...channels])), (channel) => {
-    return { name: undefined, program: programOf(channel), notes, endTicks, channels: new Set([channel]) };
+    const percussion = drums.has(channel);
+    return { name: undefined, program: programOf(channel), notes, endTicks, channels: new Set([channel]), percussion };
   });
 }
 
+/** Many keyboards and sound modules play a second drum kit beside the usual channel's. */
+function drumChannels(tracks: readonly MidiTrack[]): ReadonlySet<number> {
+  const isXg = tracks.some((track) => track.isXg);
+  const named = tracks.flatMap((track) => [...track.drumChannels, ...(isXg ? track.xgDrumChannels : [])]);
+  return new Set([PERCUSSION_CHANNEL - 1, ...named]);
+}
+
 export function midiPartTrack(part: PartEvents): MidiPartTrack {
-  const { name, program } = part;
-  const channel = partChannel(part);
-  const percussion = channel === PERCUSSION_CHANNEL;
+  const { name, program, percussion } = part;
   return {
     name: name ? decodeText(name).trim() : "",
     instrument: (!percussion && program !== undefined && GENERAL_MIDI_PROGRAMS[program]) || "",
     percussion,
-    channel,
+    channel: partChannel(part),
   };
 }
 

@@ -1,6 +1,6 @@
 import { LeftmostAtLeast } from "./leftmostAtLeast.ts";
 import { channelOfKey } from "./midiEvents.ts";
-import { type PartEvents, PERCUSSION_CHANNEL } from "./midiPartTrack.ts";
+import type { PartEvents } from "./midiPartTrack.ts";
 
 /** Before every note. */
 const ENDS_NOTHING = -1;
@@ -51,8 +51,7 @@ export function pairedNotes(part: PartEvents, shortestTicks: number, tailTicks: 
       return;
     }
     events.passedStrikes += 1;
-    const isDrum = channelOfKey(key) + 1 === PERCUSSION_CHANNEL;
-    const unended = isDrum ? start : (events.strikeTicks[events.passedStrikes] ?? overTicks);
+    const unended = part.percussion ? start : (events.strikeTicks[events.passedStrikes] ?? overTicks);
     const length = (endTick(events, start) ?? unended) - start;
     notes.push({ note: key % 128, start, length: Math.max(length, shortestTicks), velocity });
   });
