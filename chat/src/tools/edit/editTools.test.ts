@@ -665,6 +665,22 @@ it("says that a loop stays behind when its clips move on", async () => {
   expect(await moveBy(4)).not.toHaveProperty("warnings");
 });
 
+it("says when a clip that is moved plays another part of its notes", async () => {
+  const ravoscript = ["C4 @1:1", "D4 @2:1"].map((note) => `N: ${note} → 1`).join("\n");
+  const patch = { ravoscript, lengthBeats: 4, contentOffsetBeats: 4 };
+  await userEdits({ type: "clip.update", clipId: clipOf(5).id, patch });
+  const move = async (fields: object) => {
+    const { name: clipName, version: expectedVersion, startBeat } = clipOf(5);
+    const to = { startBeat: startBeat + 2, ...fields };
+    const operations = [{ op: "move", trackName: "Track 1", clipName, expectedVersion, ...to }];
+    return (await call("edit_arrangement", { operations })).data;
+  };
+  expect(await move({ contentOffsetBeats: 4 })).not.toHaveProperty("warnings");
+  expect(await move({ contentOffsetBeats: 0 })).toMatchObject({
+    warnings: [expect.stringContaining("another part of its notes: from their beat 0 on, and no longer from 4")],
+  });
+});
+
 it("says how many notes a new length of their clip brings back or cuts off", async () => {
   const ravoscript = ["1:1", "1:3", "2:1"].map((place) => `N: C4 @${place} → 1`).join("\n");
   await userEdits({ type: "clip.update", clipId: clipOf(5).id, patch: { ravoscript } });

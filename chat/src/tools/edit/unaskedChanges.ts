@@ -159,6 +159,14 @@ function notesAtEdges(clipId: string, ops: readonly ProjectOperation[], after: S
   const [clip, earlier] = [findClip(after, clipId), findClip(before, clipId)];
   const isSplit = ops.some((operation) => operation.type === "clip.split" && operation.clipId === clipId);
   if (!clip || isSplit || clip.ravoscript !== earlier?.ravoscript) return [];
+  const [offset, was] = [clip.contentOffsetBeats, earlier.contentOffsetBeats];
+  // Where only the front edge has moved, the notes stay in their place.
+  const isShifted = offset !== was && Math.abs(offset - was - (clip.startBeat - earlier.startBeat)) > 1e-6;
+  if (isShifted && clip.ravoscript.trim()) {
+    return [
+      `"${clip.name}" plays another part of its notes: from their beat ${offset} on, and no longer from ${was}. Without contentOffsetBeats a clip keeps its part.`,
+    ];
+  }
   const meter = after.project.timeSignature || "4/4";
   const count = countPlayedNotes(clip, meter) - countPlayedNotes(earlier, meter);
   if (count < 0) return [`"${clip.name}" no longer plays ${-count} of its notes, which lie beyond its edges now.`];
