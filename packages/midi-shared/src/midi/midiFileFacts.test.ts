@@ -174,6 +174,16 @@ describe("a part", () => {
     expect(partsOf(bytes)).toEqual([{ name: "", instrument: percussion ? "" : "Celesta", percussion, channel: 11 }]);
   });
 
+  test("stays whole when each of its notes has a channel of its own, unless a track without notes names their sounds", () => {
+    const channels = Array.from({ length: 15 }, (_, index) => index + 2);
+    const melody = track(...channels.flatMap((channel) => note(channel * 240, 200, 60 + channel, 100, channel)));
+    const bass = program(33, 2);
+    const soundsOf = (first: number[]) => partsOf(midiBytes([first, melody])).map((part) => part.instrument);
+    expect(soundsOf(track(bass, ...note(0, 480, 36, 100, 2)))).toEqual(["Electric Bass (Finger)", ""]);
+    expect(soundsOf(track(bass))).toEqual([""]);
+    expect(soundsOf(track(bass, program(0, 3)))).toEqual(["Electric Bass (Finger)", "Acoustic Grand Piano", "", ""]);
+  });
+
   test("is a channel in a file of one track", () => {
     const controller = [0, 0xb9, 7, 100] as [number, ...number[]];
     const events = [trackName("Song"), controller, program(56, 1), program(57, 2), ...note(0, 480, 60, 100, 1)];

@@ -23,6 +23,9 @@ interface MidiPartTrack {
 /** Counted from 1. */
 export const PERCUSSION_CHANNEL = 10;
 
+/** In one track, if it names no sound for any of them. */
+const MOST_CHANNELS_OF_PARTS = 8;
+
 /**
  * In a file that has one track for everything, a channel is a part. In others a track is one, or several when its channels
  * play different instruments: many programs write a bass or the drums into the piano's track. Parts come in the order in
@@ -33,7 +36,13 @@ export function partEventGroups(format: number, tracks: readonly MidiTrack[]): P
   const programOf = (channel: number) => tracks.find(({ programs }) => programs.has(channel))?.programs.get(channel);
   const drums = drumChannels(tracks);
   if (format !== 0) {
-    return tracks.flatMap(({ name, channels, programs, notes, endTicks }) => {
+    // Some files name all sounds in a track of their own.
+    const isSetUpApart = tracks.some(({ programs, notes }) => programs.size > 1 && notes.keys.length === 0);
+    return tracks.flatMap(({ name, channels, programs, notes, endTicks }): PartEvents[] => {
+      // A keyboard that can bend each note by itself plays every one on another channel, the drums' among them.
+      if (channels.size > MOST_CHANNELS_OF_PARTS && programs.size === 0 && !isSetUpApart) {
+        return [{ name, program: undefined, notes: [notes], endTicks, channels, percussion: false }];
+      }
       const [firstProgram] = programs.values();
       const program = (channel: number) => programs.get(channel) ?? programOf(channel) ?? firstProgram;
       const sounds = Map.groupBy(channels, (channel) => (drums.has(channel) ? "percussion" : program(channel)));
