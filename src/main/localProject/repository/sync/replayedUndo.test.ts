@@ -445,6 +445,29 @@ it.each<[string, Step, Step, number | undefined]>([
   },
 );
 
+it.each<[string, Step]>([
+  ["moved", move(PIECE, 40)],
+  ["deleted", remove(PIECE)],
+])("brings a crossfade back that another person had made while the clip that it led to was %s here", (_, step) => {
+  const { service, devices, here, there } = shareRecording();
+  cut(CLIP, 8, PIECE)(there);
+  bringInStep(devices);
+  set(CLIP, () => ({ crossfadeToNext: { nextClipId: PIECE, durationSeconds: 1 } }))(there);
+  step(here);
+  there.send();
+  bringInStep(devices);
+  const crossfade = () => findClip(service.snapshot, CLIP)?.audioState?.crossfadeToNext?.durationSeconds;
+  expect(crossfade()).toBeUndefined();
+  undo(here);
+  bringInStep(devices);
+  expect(crossfade()).toBe(1);
+  here.takeBack("redo");
+  bringInStep(devices);
+  undo(here);
+  bringInStep(devices);
+  expect(crossfade()).toBe(1);
+});
+
 it("leaves out a crossfade that was taken away after the last of the agent's turn was undone, when the rest is", () => {
   const { seed, store, service, devices, here, there } = shareRecording();
   const setCrossfade = (crossfadeToNext?: AudioClipStateV1["crossfadeToNext"]) =>

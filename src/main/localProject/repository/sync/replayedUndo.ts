@@ -26,7 +26,7 @@ import { requireProjectState } from "../projectStateRows.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { afterOps } from "./carriedCuts.ts";
 import type { SavedWork } from "./carriedEntry.ts";
-import { entriesOf, entriesTakenBack, takenBackReader } from "./carriedSteps.ts";
+import { entriesOf, entriesTakenBack, takenBackReader, withCarriedSteps } from "./carriedSteps.ts";
 import {
   areOff,
   type ClipHistory,
@@ -68,8 +68,9 @@ function historyOf(store: LocalProjectStore, confirmed: EngineProjectSnapshot) {
 export function planReplayedUndo(
   store: LocalProjectStore,
   live: EngineProjectSnapshot,
-  { bases, clientOpIds, direction }: HistoryRestoreRequest,
+  request: HistoryRestoreRequest,
 ): RestorePlan | undefined {
+  const { bases, clientOpIds, direction } = request;
   const { confirmedSnapshot } = requireProjectState(store, live.projectId);
   const historyWith = bases.length > 0 ? historyOf(store, confirmedSnapshot) : undefined;
   if (!historyWith) return undefined;
@@ -82,9 +83,11 @@ export function planReplayedUndo(
   const entries = [...entriesOf(store, live.projectId, clientOpIds ?? []).values()];
   if (entries.length === 0 || entries.some((id) => !known.has(id) && takenBackBy(id).length === 0)) return undefined;
   const plan = planTurned(store, history, live, entriesTakenBack(store, live.projectId, clientOpIds));
-  const [from, to] = direction === "undo" ? [step.after, step.before] : [step.before, step.after];
-  const isIdle = !plan || plan.ops.length === 0 || isUndoTold(plan.ops);
-  return isIdle ? plan : { ...plan, ops: withCrossfades(live, plan.ops, from.clips, to.clips) };
+  if (!plan || plan.ops.length === 0 || isUndoTold(plan.ops)) return plan;
+  // Another person may have made the crossfade before they knew of this edit.
+  const { before, after } = mergeHistorySteps(withCarriedSteps(store, live.projectId, request).bases);
+  const [from, to] = direction === "undo" ? [after, before] : [before, after];
+  return { ...plan, ops: withCrossfades(live, plan.ops, from.clips, to.clips) };
 }
 
 /** Who moves or deletes a clip ends the crossfade that leads to it, of which the history of the clips doesn't tell. */
