@@ -785,6 +785,26 @@ it("names what a sound has taken the place of, also where that is only a part", 
   expect(await record()).toEqual([]);
 });
 
+it.each([
+  ["in the second pass over a loop", 6.5, "To get what you played after it, pull the clip's end."],
+  [
+    "in the third",
+    10.5,
+    "pull the clip's end. For the pass before, open the Inspector in its editor, and take 4 s off",
+  ],
+  ["with the third", 11.9, "the last pass over the loop. For the pass before"],
+])("says where the rest is of a sound that was stopped %s", async (_, durationSeconds, text) => {
+  const known = testClip(11, 1, { startBeat: 2000, asset: knownSound });
+  const { notify, projectId } = await openRecording([known], [testTrack(1, { trackKind: "audio" })]);
+  const answer = await standInCapture().commitClip();
+  const importResult = { ...answer.importResult, ...knownSound, durationSeconds };
+  const capture = { ...answer.capture, placementBeat: 8, timingAvailable: true, frameCount: 1, outputFilePath: "" };
+  const loop = { startBeats: 8, endBeats: 24 };
+  const place = { projectId, trackId: testId(1), startBeat: 8, loop, endSeconds: null, tempo: 240 };
+  await commitAudioTake({ ...answer, ...place, importResult, capture, requestKey: crypto.randomUUID() }, notify);
+  expect(notify.mock.calls).toEqual([["info", expect.stringContaining(text)]]);
+});
+
 it("replaces nothing as its project is left, after which nothing can be undone", async () => {
   const known = testClip(11, 1, { lengthBeats: 4 * knownSound.durationSeconds, asset: knownSound });
   const { start, notify, projectId } = await openRecording([known], [testTrack(1, { trackKind: "audio" })]);

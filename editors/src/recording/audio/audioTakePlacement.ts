@@ -16,6 +16,8 @@ interface RecordedClipPlacement {
 const PASS_TOLERANCE = 1e-3;
 /** Who has heard the last note stops: the loop's end needn't come. Who stops sooner has given up. */
 const FINISHED_SHARE = 0.75;
+/** Who stops no later than this after the loop's end has played nothing more. */
+const LATE_STOP_SECONDS = 2;
 
 /** Where the first captured sample belongs. What lies before the timeline's start is left out. */
 export function resolveRecordedClipPlacement({
@@ -49,6 +51,8 @@ export interface AudioTakePlacement extends RecordedClipPlacement {
   readonly isStray?: boolean;
   /** The take went over a loop: so much earlier in its sound lies the pass before the one that the clip plays. */
   readonly earlierPassSeconds?: number;
+  /** A pass that was begun after the one that the clip plays. Its sound lies behind the clip's end. */
+  readonly hasLaterPass?: boolean;
 }
 
 /**
@@ -90,7 +94,8 @@ export function placeAudioTake({
   const lastPass = playedSeconds - firstPass - wholePasses * pass;
   const isLastMeant = lastPass > Math.min(wholePasses > 0 ? pass : firstPass, FINISHED_SHARE * pass);
   const index = isLastMeant ? wholePasses : wholePasses - 1;
-  if (index < 0) return { startBeat, sourceOffsetSeconds: offset, sourceDurationSeconds: firstPass };
+  const later = !isLastMeant && lastPass > LATE_STOP_SECONDS && { hasLaterPass: true };
+  if (index < 0) return { startBeat, sourceOffsetSeconds: offset, sourceDurationSeconds: firstPass, ...later };
   const sourceOffsetSeconds = offset + firstPass + index * pass;
   const sourceDurationSeconds = isLastMeant ? lastPass : pass;
   const hasEarlier = sourceOffsetSeconds > (1 - PASS_TOLERANCE) * pass;
@@ -99,6 +104,7 @@ export function placeAudioTake({
     sourceOffsetSeconds,
     sourceDurationSeconds,
     ...(hasEarlier && { earlierPassSeconds: pass }),
+    ...later,
   };
 }
 

@@ -37,9 +37,17 @@ interface StoppedAudioTake extends TakeDestination, CommittedTake, TakeLine {
 const STRAY =
   "The recording ended as it began. Its clip has all sound that there is, and lies where the track had room.";
 
-/** By hand, nobody slides the sound by just as long as the loop is. */
-const tellEarlierPasses = (passSeconds: number): string =>
-  `The clip plays the last pass over the loop. For the one before, open the Inspector in its editor, and take ${Number(passSeconds.toFixed(3))} s off Start.`;
+/** Of a take that went over a loop, the clip plays one pass. The others are still in its sound. */
+function tellOtherPasses({ earlierPassSeconds, hasLaterPass }: AudioTakePlacement): string | null {
+  if (!earlierPassSeconds && !hasLaterPass) return null;
+  const played = hasLaterPass
+    ? "The clip plays the last pass over the loop that you finished. To get what you played after it, pull the clip's end."
+    : "The clip plays the last pass over the loop.";
+  if (!earlierPassSeconds) return played;
+  // By hand, nobody slides the sound by just as long as the loop is.
+  const seconds = Number(earlierPassSeconds.toFixed(3));
+  return `${played} For the pass before, open the Inspector in its editor, and take ${seconds} s off Start.`;
+}
 
 function tellReplaced(whole: readonly ClipRecord[], cut: readonly ClipRecord[]): string {
   const nameAll = ([first, ...more]: readonly ClipRecord[], one = "", many = "") =>
@@ -109,7 +117,10 @@ export async function commitAudioTake(
       "info",
       "The song went on elsewhere, or at another tempo, during the recording. To get what was recorded later, pull the clip's end.",
     );
-  } else if (placed.earlierPassSeconds) notify("info", tellEarlierPasses(placed.earlierPassSeconds));
+  } else {
+    const otherPasses = tellOtherPasses(placed);
+    if (otherPasses) notify("info", otherPasses);
+  }
   if (replaced.length + cut.length > 0) notify("info", tellReplaced(replaced, cut));
   for (const remark of [missingSound(capture, placement.sourceOffsetSeconds), silentTake(peaks)]) {
     if (remark) notify("warn", remark);

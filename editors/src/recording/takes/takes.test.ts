@@ -351,6 +351,11 @@ test("a recorded sound lies where it was played", () => {
   expect(take(0, 0, 3.75, [0, 4])).toEqual([0, 2, 1.75, 2]);
   expect(take(0, 0, 5.75, [0, 4])).toEqual([0, 4, 1.75, 2]);
   expect(take(0, 0, 5, [0, 4])).toEqual([0, 2, 2, 2]);
+  // Stopped in the middle of the second pass, and of the third: what was played there lies behind the clip's end.
+  expect(take(0, 0, 6.5, [0, 8])).toEqual([0, 0, 4, true]);
+  expect(take(0, 0, 10.5, [0, 8])).toEqual([0, 4, 4, 4, true]);
+  // Stopped a little late.
+  expect(take(0, 0, 5.5, [0, 8])).toEqual([0, 0, 4]);
   // Begun shortly before the loop's end: nothing worth hearing lies before the second pass.
   expect(take(3.5, 3.5, 1.5, [0, 4])).toEqual([0, 0.25, 1.25]);
   // The song went on elsewhere: in its first pass, in its third, and just after a capture that began late.
