@@ -558,6 +558,30 @@ it("says when a new or a moved point makes a lane move that stayed level before 
   expect(lowered).toMatchObject({ data: { warnings: [expect.stringMatching(/ from beat 48 on.+ -70 at beat 60\./)] } });
 });
 
+it("says when points that hold their value bend a slope before them, or keep it from going on", async () => {
+  const target = { kind: "track", trackId: "Track 3", param: "volume" };
+  const points = [0, 32].map((timeBeats) => ({ timeBeats, value: timeBeats - 32 }));
+  const edit = (...operations: object[]) => call("edit_automation", { operations });
+  await edit({ op: "create_lane", lane: { id: "swell", trackId: "Track 3", target, points } });
+  const add = (timeBeats: number, value: number, curveToNext = "step") => {
+    return { op: "add_point", laneId: "swell", point: { timeBeats, value, curveToNext } };
+  };
+  expect(await edit(add(8, -30), add(16, -16))).toMatchObject({
+    data: {
+      warnings: [
+        expect.stringMatching(
+          / from -32 at beat 0 to 0 at beat 32, and at -24 at beat 8\. .+ 7\.99 and value -24 keeps/,
+        ),
+        expect.stringMatching(/ and at -16 at beat 16\. It now stays at -16 until beat 32: /),
+      ],
+    },
+  });
+  const goesOn = { op: "move_point", laneId: "swell", timeBeats: 16, patch: { curveToNext: "linear" } };
+  expect((await edit(goesOn, add(7.99, -24, "linear"))).data).not.toHaveProperty("warnings");
+  const dip = [add(19.99, -12, "linear"), add(20, -30), add(24, -8, "linear")];
+  expect((await edit(...dip)).data).not.toHaveProperty("warnings");
+});
+
 it("says when a lane has two points at one beat, of which only the last is heard from there on", async () => {
   const edit = (...operations: object[]) => call("edit_automation", { operations });
   const add = { op: "add_point", laneId: LANE, point: { timeBeats: 1, value: -9 } };

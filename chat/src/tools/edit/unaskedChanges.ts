@@ -1,4 +1,4 @@
-import { automationTargetStaticValue } from "@corvane/editors/automation";
+import { automationLaneValueOr, automationTargetStaticValue, laneContext } from "@corvane/editors/automation";
 import { isInstrumentSourceModified } from "@corvane/editors/music";
 import type { ProjectMutationReceipt } from "@corvane/page/project/core";
 import { isFadeCut } from "@corvane/page/project/edit";
@@ -39,6 +39,7 @@ export function unaskedChanges({ ops, affected }: ProjectMutationReceipt, after:
     ...ops.flatMap((operation) => [
       ...lostPoints(operation, after, before),
       ...levelThatMoves(operation, after, before),
+      ...slopeThatEnds(operation, after, before),
       ...pointsTogether(operation, after),
       ...(operation.type === "device.assign" ? changedSound(operation.trackId, after, before) : []),
     ]),
@@ -211,6 +212,41 @@ function levelThatMoves(operation: ProjectOperation, after: State, before: State
   return [
     `Lane "${laneId}" stayed at ${toShortNumber(from.value)} from beat ${from.timeBeats} on, and now moves evenly from there to ${toShortNumber(point.value)} at beat ${point.timeBeats}. If it is to stay until then, move_point with timeBeats ${from.timeBeats} and patch {curveToNext: "step"} holds it.`,
   ];
+}
+
+/**
+ * A few bars of a swell that are to be lower: the first of their points also bends the way to it, and the last one keeps the lane
+ * from going on.
+ */
+function slopeThatEnds(operation: ProjectOperation, after: State, before: State): string[] {
+  if (operation.type !== "automation.point.add" || operation.point.curveToNext !== "step") return [];
+  const { laneId, point } = operation;
+  const beat = point.timeBeats;
+  const [lane, former] = [after, before].map(({ automationLanes }) => automationLanes?.find(({ id }) => id === laneId));
+  const from = former?.points.findLast(({ timeBeats }) => timeBeats <= beat);
+  const to = former?.points.find(({ timeBeats }) => timeBeats > beat);
+  if (!lane || !former || !from || !to || from.curveToNext === "step" || from.value === to.value) return [];
+  const track = former.trackId === null ? undefined : findTrack(before, former.trackId);
+  const was = toShortNumber(automationLaneValueOr(former, beat, laneContext(former, track), from.value));
+  const isBent =
+    Math.abs(point.value - was) > Math.abs(to.value - from.value) / 50 &&
+    lane.points.findLast(({ timeBeats }) => timeBeats < beat)?.timeBeats === from.timeBeats;
+  const isHeld = lane.points.find(({ timeBeats }) => timeBeats > beat)?.timeBeats === to.timeBeats;
+  if (!isBent && !isHeld) return [];
+  const told = [
+    `Lane "${laneId}" was on its way from ${toShortNumber(from.value)} at beat ${from.timeBeats} to ${toShortNumber(to.value)} at beat ${to.timeBeats}, and at ${was} at beat ${beat}.`,
+    ...(isBent
+      ? [
+          `What comes before the new point moves to it now: add_point with timeBeats ${Number((beat - 0.01).toFixed(3))} and value ${was} keeps that.`,
+        ]
+      : []),
+    ...(isHeld
+      ? [
+          `It now stays at ${toShortNumber(point.value)} until beat ${to.timeBeats}: if it is to go on as it did, move_point with timeBeats ${beat} and patch {value: ${was}, curveToNext: "linear"}.`,
+        ]
+      : []),
+  ];
+  return [told.join(" ")];
 }
 
 const beatOfPoint = (operation: OperationOf<"automation.point.add" | "automation.point.move">): number =>
