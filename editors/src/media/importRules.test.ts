@@ -155,16 +155,18 @@ it("brings the instruments that a file names; where that fails, what is here pla
     here.add(id);
   });
   const parts = ["Flute", "Harpsichord", "Flute", "Tuba", ""].map((instrument) => ({ instrument, percussion: false }));
-  const drums = { instrument: "", percussion: true };
+  const drums = ["", "Brush Kit"].map((instrument) => ({ instrument, percussion: true }));
   const chosen = async (mayDownload: boolean) =>
-    (await chooseDevices([...parts, drums], { mayDownload })).map((device) => device?.instrumentId);
-  expect(await chosen(false)).toEqual([undefined, "Grand", undefined, undefined, "Grand", "AcousticDrumKit"]);
+    (await chooseDevices([...parts, ...drums], { mayDownload })).map((device) => device?.instrumentId);
+  const starters = ["AcousticDrumKit", "AcousticDrumKit"];
+  const kits = ["StandardKit1", "BrushKit"];
+  expect(await chosen(false)).toEqual([undefined, "Grand", undefined, undefined, "Grand", ...starters]);
   expect(install).not.toHaveBeenCalled();
-  expect(await chosen(true)).toEqual(["Flute", "Grand", "Flute", undefined, "Grand", "StandardKit1"]);
-  expect(install.mock.calls.map(([id]) => id)).toEqual(["Flute", "Harpsichord", "StandardKit1"]);
+  expect(await chosen(true)).toEqual(["Flute", "Grand", "Flute", undefined, "Grand", ...kits]);
+  expect(install.mock.calls.map(([id]) => id)).toEqual(["Flute", "Harpsichord", ...kits]);
   here.clear();
   // With nothing here at all, the tracks name what the studio then offers to download.
-  expect(await chosen(false)).toEqual(["Flute", "Harpsichord", "Flute", undefined, "Grand", "StandardKit1"]);
+  expect(await chosen(false)).toEqual(["Flute", "Harpsichord", "Flute", undefined, "Grand", ...kits]);
 });
 
 it("draws what is about to happen", () => {

@@ -9,6 +9,16 @@ import { GM_INSTRUMENT_CATEGORIES, type GmInstrumentCategory } from "@corvane/so
 /** Has every drum of General MIDI, and is small; the kits that are there from the start have 15 keys. */
 const FULL_KIT = "StandardKit1";
 const STARTER_KIT = "AcousticDrumKit";
+/** Those that are as full, by the names that files have for them. */
+const OTHER_KITS: Readonly<Record<string, string>> = {
+  "Room Kit": "Room",
+  "Power Kit": "RockKit",
+  "Electronic Kit": "ElectronicKit",
+  "Analog Kit": "Tr808",
+  "Jazz Kit": "JazzKit",
+  "Brush Kit": "BrushKit",
+  "Orchestra Kit": "OrchestraKit",
+};
 /** A download that fails mostly does so at once. What takes longer is on its way, and playing waits for it. */
 const LONGEST_WAIT_MS = 3000;
 
@@ -38,7 +48,7 @@ export async function chooseDevices(
   const presets = await libraryPresets();
   if (mayDownload) {
     const wanted = parts.flatMap(({ instrument, percussion }) => {
-      if (percussion) return FULL_KIT;
+      if (percussion) return OTHER_KITS[instrument] ?? FULL_KIT;
       const preset = nearestPreset(instrument || UNNAMED, presets);
       return preset ? instrumentBaseId(preset.id) : [];
     });
@@ -49,7 +59,10 @@ export async function chooseDevices(
   // Where nothing is here to stand in, the tracks name what they lack: the studio tells of it, and offers to download it.
   const playing = coming.length > 0 ? coming : melodic;
   return parts.map(({ instrument, percussion }) => {
-    if (percussion) return resolveInstrumentAssignment([FULL_KIT, STARTER_KIT].find(isComing) ?? FULL_KIT, "drums");
+    if (percussion) {
+      const kit = OTHER_KITS[instrument] ?? FULL_KIT;
+      return resolveInstrumentAssignment([kit, FULL_KIT, STARTER_KIT].find(isComing) ?? kit, "drums");
+    }
     const preset = nearestPreset(instrument || UNNAMED, playing);
     return preset && resolveInstrumentAssignment(preset.id, preset.deviceKind);
   });

@@ -26,3 +26,20 @@ export const GENERAL_MIDI_PROGRAMS: readonly string[] = [
   ["Guitar Fret Noise", "Breath Noise", "Seashore", "Bird Tweet"],
   ["Telephone Ring", "Helicopter", "Applause", "Gunshot"],
 ].flat();
+
+/** What the programs of a drum channel are in nearly all modules. Any other is the standard kit, or a variation of one. */
+const DRUM_KITS: Readonly<Record<number, string>> = {
+  8: "Room Kit",
+  16: "Power Kit",
+  24: "Electronic Kit",
+  25: "Analog Kit",
+  32: "Jazz Kit",
+  40: "Brush Kit",
+  48: "Orchestra Kit",
+};
+const PROGRAMS_OF_KIT = 8;
+
+/** Empty for the standard kit. */
+export function drumKitOfProgram(program: number): string {
+  return DRUM_KITS[program] ?? DRUM_KITS[program - (program % PROGRAMS_OF_KIT)] ?? "";
+}

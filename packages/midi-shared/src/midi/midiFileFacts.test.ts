@@ -135,6 +135,11 @@ describe("a part", () => {
     ]);
   });
 
+  test("names its drum kit, if it isn't the standard one", () => {
+    const kitOf = (kit: number) => partsOf(midiBytes([track(program(kit, 10), ...note(0, 480, 38, 100, 10))]))[0];
+    expect([0, 1, 25, 41, 114].map((kit) => kitOf(kit)?.instrument)).toEqual(["", "", "Analog Kit", "Brush Kit", ""]);
+  });
+
   test("without a program of its own plays that of its channel", () => {
     const tracks = [
       track(program(40), ...note(0, 480, 72)),
@@ -171,7 +176,9 @@ describe("a part", () => {
   ])("is percussion on channel 11 or not: %s", (_, kits, percussion) => {
     const setup = track(...kits.map((bytes): [number, ...number[]] => [0, ...bytes]));
     const bytes = midiBytes([setup, track(program(8, 11), ...note(480, 480, 70, 100, 11))]);
-    expect(partsOf(bytes)).toEqual([{ name: "", instrument: percussion ? "" : "Celesta", percussion, channel: 11 }]);
+    expect(partsOf(bytes)).toEqual([
+      { name: "", instrument: percussion ? "Room Kit" : "Celesta", percussion, channel: 11 },
+    ]);
   });
 
   test("stays whole when each of its notes has a channel of its own, unless a track without notes names their sounds", () => {

@@ -14,7 +14,7 @@ interface MidiFileTiming {
 
 /** What the file says that plays a part. */
 export interface MidiPartSound {
-  /** As General MIDI calls it; empty when the file names none. */
+  /** As General MIDI calls it, or a drum kit's name; empty when the file names none, and for the standard kit. */
   readonly instrument: string;
   readonly percussion: boolean;
 }

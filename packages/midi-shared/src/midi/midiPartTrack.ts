@@ -1,4 +1,4 @@
-import { GENERAL_MIDI_PROGRAMS } from "./generalMidiPrograms.ts";
+import { drumKitOfProgram, GENERAL_MIDI_PROGRAMS } from "./generalMidiPrograms.ts";
 import { channelOfKey, type MidiTrack, type NoteEvents } from "./midiEvents.ts";
 
 /** What one part plays. */
@@ -14,7 +14,7 @@ export interface PartEvents {
 
 interface MidiPartTrack {
   readonly name: string;
-  /** Empty when the file names none, and for percussion, whose programs are drum kits. */
+  /** Empty when the file names none, and for the standard drum kit. */
   readonly instrument: string;
   readonly percussion: boolean;
   readonly channel: number | null;
@@ -68,10 +68,10 @@ function drumChannels(tracks: readonly MidiTrack[]): ReadonlySet<number> {
 }
 
 export function midiPartTrack(part: PartEvents): MidiPartTrack {
-  const { name, program, percussion } = part;
+  const { name, program = -1, percussion } = part;
   return {
     name: name ? decodeText(name).trim() : "",
-    instrument: (!percussion && program !== undefined && GENERAL_MIDI_PROGRAMS[program]) || "",
+    instrument: (percussion ? drumKitOfProgram(program) : GENERAL_MIDI_PROGRAMS[program]) ?? "",
     percussion,
     channel: partChannel(part),
   };
