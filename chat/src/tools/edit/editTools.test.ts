@@ -556,6 +556,15 @@ it("says when a new or a moved point makes a lane move that stayed level before 
   await edit({ op: "move_point", laneId: "drops", timeBeats: 48, patch: { curveToNext: "linear" } }, add(60, 0));
   const lowered = await edit({ op: "move_point", laneId: "drops", timeBeats: 60, patch: { value: -70 } });
   expect(lowered).toMatchObject({ data: { warnings: [expect.stringMatching(/ from beat 48 on.+ -70 at beat 60\./)] } });
+
+  const pan = (timeBeats: number, value: number) => ({ timeBeats, value });
+  const turn = { id: "turn", trackId: "Track 3", target: { ...target, param: "pan" }, points: [pan(0, -1), pan(8, 0)] };
+  await edit({ op: "create_lane", lane: turn });
+  const addAll = (...added: object[]) => edit(...added.map((point) => ({ op: "add_point", laneId: "turn", point })));
+  expect(await addAll(pan(16, -1), pan(24, 0))).toMatchObject({
+    data: { warnings: [expect.stringMatching(/ stayed at 0 from beat 8 on, .+ to -1 at beat 16\./)] },
+  });
+  expect((await addAll(pan(40, 0.5), pan(41, 1))).data).not.toHaveProperty("warnings");
 });
 
 it("says when points that hold their value bend a slope before them, or keep it from going on", async () => {

@@ -196,7 +196,8 @@ function lostPoints(operation: ProjectOperation, after: State, before: State): s
 
 /**
  * A lane stays level behind its last point, and between two of one value, until a point is there to go to. Who adds or moves
- * one that holds its value mostly means a jump, and not a slope from far before it.
+ * one that holds its value, or from which it turns back, as where a swell is to come again, mostly means a jump, and not a slope
+ * from far before it.
  */
 function levelThatMoves(operation: ProjectOperation, after: State, before: State): string[] {
   if (operation.type !== "automation.point.add" && operation.type !== "automation.point.move") return [];
@@ -205,7 +206,11 @@ function levelThatMoves(operation: ProjectOperation, after: State, before: State
   const pointsOf = ({ automationLanes }: State) => automationLanes?.find(({ id }) => id === laneId)?.points ?? [];
   const point = pointsOf(after).find(({ timeBeats }) => timeBeats === beat);
   const from = pointsOf(after).findLast(({ timeBeats }) => timeBeats < beat);
-  if (point?.curveToNext !== "step" || !from || from.curveToNext === "step" || from.value === point.value) return [];
+  if (!point || !from || from.curveToNext === "step" || from.value === point.value) return [];
+  const next = pointsOf(after).find(({ timeBeats }) => timeBeats > beat) ?? point;
+  // Two beats, as a pumping bass turns with every beat.
+  const turnsBack = beat - from.timeBeats >= 2 && (point.value - from.value) * (next.value - point.value) < 0;
+  if (point.curveToNext !== "step" && !turnsBack) return [];
   const former = pointsOf(before);
   const index = former.findIndex(({ timeBeats, value }) => timeBeats === from.timeBeats && value === from.value);
   if (index < 0 || (former[index + 1] ?? from).value !== from.value) return [];
