@@ -565,6 +565,11 @@ it("says when a new or a moved point makes a lane move that stayed level before 
     data: { warnings: [expect.stringMatching(/ stayed at 0 from beat 8 on, .+ to -1 at beat 16\./)] },
   });
   expect((await addAll(pan(40, 0.5), pan(41, 1))).data).not.toHaveProperty("warnings");
+  await call("inspect_automation", { includePoints: true });
+  const again = [pan(0, -1), pan(8, 0), pan(16, -1), pan(24, 0), pan(40, 0.5), pan(41, 1), pan(60, -1), pan(68, 1)];
+  expect(await edit({ op: "replace_points", laneId: "turn", points: again })).toMatchObject({
+    data: { warnings: [expect.stringMatching(/ stayed at 1 from beat 41 on, .+ to -1 at beat 60\./)] },
+  });
 });
 
 it("says when points that hold their value bend a slope before them, or keep it from going on", async () => {

@@ -38,8 +38,10 @@ export function unaskedChanges({ ops, affected }: ProjectMutationReceipt, after:
     ...[...new Set(affected.clipIds)].flatMap((id) => notesAtEdges(id, ops, after, before)),
     ...ops.flatMap((operation) => [
       ...lostPoints(operation, after, before),
-      ...levelThatMoves(operation, after, before),
-      ...slopeThatEnds(operation, after, before),
+      ...withPointsAsAdded(operation, before).flatMap((each) => [
+        ...levelThatMoves(each, after, before),
+        ...slopeThatEnds(each, after, before),
+      ]),
       ...pointsTogether(operation, after),
       ...(operation.type === "device.assign" ? changedSound(operation.trackId, after, before) : []),
     ]),
@@ -194,6 +196,16 @@ function lostPoints(operation: ProjectOperation, after: State, before: State): s
   ];
 }
 
+/** Who writes a lane anew mostly keeps the points that it had, and adds some. */
+function withPointsAsAdded(operation: ProjectOperation, before: State): readonly ProjectOperation[] {
+  if (operation.type !== "automation.points.replace") return [operation];
+  const { laneId, points } = operation;
+  const former = before.automationLanes?.find(({ id }) => id === laneId)?.points ?? [];
+  return points
+    .filter((point) => !former.some(({ timeBeats }) => timeBeats === point.timeBeats))
+    .map((point) => ({ type: "automation.point.add", laneId, point }));
+}
+
 /**
  * A lane stays level behind its last point, and between two of one value, until a point is there to go to. Who adds or moves
  * one that holds its value, or from which it turns back, as where a swell is to come again, mostly means a jump, and not a slope
@@ -233,10 +245,14 @@ function slopeThatEnds(operation: ProjectOperation, after: State, before: State)
   if (!lane || !former || !from || !to || from.curveToNext === "step" || from.value === to.value) return [];
   const track = former.trackId === null ? undefined : findTrack(before, former.trackId);
   const was = toShortNumber(automationLaneValueOr(former, beat, laneContext(former, track), from.value));
-  const isBent =
-    Math.abs(point.value - was) > Math.abs(to.value - from.value) / 50 &&
-    lane.points.findLast(({ timeBeats }) => timeBeats < beat)?.timeBeats === from.timeBeats;
-  const isHeld = lane.points.find(({ timeBeats }) => timeBeats > beat)?.timeBeats === to.timeBeats;
+  const isStill = (one: AutomationPoint, there?: AutomationPoint) =>
+    there?.timeBeats === one.timeBeats && there.value === one.value;
+  const comesFrom = lane.points.findLast(({ timeBeats }) => timeBeats < beat);
+  const isBent = isStill(from, comesFrom) && Math.abs(point.value - was) > Math.abs(to.value - from.value) / 50;
+  const isHeld = isStill(
+    to,
+    lane.points.find(({ timeBeats }) => timeBeats > beat),
+  );
   if (!isBent && !isHeld) return [];
   const told = [
     `Lane "${laneId}" was on its way from ${toShortNumber(from.value)} at beat ${from.timeBeats} to ${toShortNumber(to.value)} at beat ${to.timeBeats}, and at ${was} at beat ${beat}.`,
