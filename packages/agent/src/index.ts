@@ -387,6 +387,7 @@ export type {
   ConfirmOperationOutcome,
   DroppedOperation,
   InstrumentReplacement,
+  LostWork,
   RebasedWork,
   RemoteCatchUpOperation,
   RemoteCatchUpOutcome,

@@ -78,6 +78,11 @@ export interface InstrumentReplacement extends SavedEntity {
   readonly isSetUp?: boolean;
 }
 
+/** What was done here, and went with what another device has done to the same without knowing it. */
+export interface LostWork extends SavedEntity {
+  readonly kind: "notes" | "effect" | "automation" | "tempo" | "timeSignature";
+}
+
 /** What became of waiting edits when others' changes came in between. What there is none of is absent. */
 export interface RebasedWork {
   readonly droppedOperations?: readonly DroppedOperation[];
@@ -116,6 +121,8 @@ export interface RebasedWork {
   readonly lostCuts?: readonly SavedEntity[];
   /** Undone here, or done again, while others have gone on with the same: it stays as they have it. */
   readonly lostUndos?: readonly SavedEntity[];
+  /** The name is the clip's or the track's; of the tempo and the time signature, it is what was set here. */
+  readonly lostWork?: readonly LostWork[];
   /** New, with clips that were made here where others have put theirs. */
   readonly ownTracks?: readonly SavedEntity[];
 }

@@ -1,4 +1,4 @@
-import type { DroppedOperation, InstrumentReplacement, RebasedWork, SavedEntity } from "@corvane/agent";
+import type { DroppedOperation, InstrumentReplacement, LostWork, RebasedWork, SavedEntity } from "@corvane/agent";
 import type { OperationTargetKind } from "@corvane/project-ops";
 import { soundNamePort } from "../../../appState/ports.ts";
 import { postHistoryNotice } from "../../core/history/historyNotice.ts";
@@ -49,7 +49,7 @@ export async function reportRebasedWork(
     nameReplaced,
   );
   const { hiddenNotes = [], hiddenNotesOfOthers = [] } = saved;
-  const { lostTrims = [], lostEnds = [], lostCuts = [], lostUndos = [] } = saved;
+  const { lostTrims = [], lostEnds = [], lostCuts = [], lostUndos = [], lostWork = [] } = saved;
   tell(
     hiddenNotes,
     (name) =>
@@ -71,7 +71,34 @@ export async function reportRebasedWork(
   );
   tell(lostCuts, (name) => `Your cut in ${name} is gone: another device has made the clip shorter there`);
   tell(lostUndos, (name) => `Your undo or redo in ${name} was left out: another device has changed the same since`);
+  tellLostWork(lostWork);
   tell(ownTracks, (name) => `What you added is on the new track ${name}: another device has used its place`);
+}
+
+const ONLY_THERE = "Only an undo there brings yours back";
+
+const LOST_WORK: Readonly<Record<LostWork["kind"], (name: string) => string>> = {
+  notes: (name) => `Another device has changed or deleted notes in ${name} that you had changed. ${ONLY_THERE}`,
+  effect: (name) => `Another device has removed or reset an effect of ${name} that you had set. ${ONLY_THERE}`,
+  automation: (name) => `Another device has replaced automation of ${name} that you had drawn. ${ONLY_THERE}`,
+  tempo: (name) => `Another device has replaced the tempo that you had set: ${name}. Set it again to get it back`,
+  timeSignature: (name) =>
+    `Another device has replaced the time signature that you had set: ${name}. Set it again to get it back`,
+};
+
+/** Whoever was without a connection sends one edit after the other. */
+const LOST_TOGETHER_MS = 2000;
+
+const lostLately: LostWork[] = [];
+
+function tellLostWork(lost: readonly LostWork[]): void {
+  if (lostLately.length === 0 && lost.length > 0) setTimeout(tellLostLately, LOST_TOGETHER_MS);
+  lostLately.push(...lost);
+}
+
+function tellLostLately(): void {
+  const byKind = Map.groupBy(lostLately.splice(0), ({ kind }) => kind);
+  for (const [kind, lost] of byKind) tell(lost, LOST_WORK[kind]);
 }
 
 function nameReplaced({ name, former, present }: InstrumentReplacement): string {

@@ -69,13 +69,16 @@ export function fitEffects(
   return fitting.length > 0 ? fitting : [leaveTrack(first.trackId)];
 }
 
-/** Whether an effect goes to a place in a chain that others have changed. */
+/** Whether an effect goes to a place in a chain that others have changed, or goes with what they have set of it. */
 export function mustPlaceEffects(
   before: EngineProjectSnapshot,
   after: EngineProjectSnapshot,
   ops: readonly ProjectOperation[],
 ): boolean {
   return ops.some((op) => {
+    if (op.type === "effect.remove" || op.type === "effect.applyPreset") {
+      return findTrack(before, op.trackId)?.effects !== findTrack(after, op.trackId)?.effects;
+    }
     if (op.type !== "effect.add" || op.index === undefined) return false;
     const [earlier, later] = [before, after].map((snapshot) => findTrack(snapshot, op.trackId));
     return earlier && later && !valuesEqual(currentInsertOrder(earlier), currentInsertOrder(later));

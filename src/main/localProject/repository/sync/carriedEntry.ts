@@ -24,6 +24,7 @@ import { joinNotesOfOthers } from "./joinedNotes.ts";
 import { deletedIds, keepWorkOfOthers } from "./keptWork.ts";
 import { type LostCutOptions, leaveLostCuts } from "./lostCuts.ts";
 import { tellLostEnds } from "./lostEnds.ts";
+import { tellLostWork } from "./lostWork.ts";
 import { type OwnMoves, withoutOwnMoves } from "./ownMoves.ts";
 import { type ReturnOptions, returnClipsFor } from "./returnedClips.ts";
 import { besideSameTracks, onLaterTracks, returnTracksFor, withoutStandingTracks } from "./returnedTracks.ts";
@@ -57,6 +58,7 @@ export type SavedWork = Required<
     | "lostTrims"
     | "lostEnds"
     | "lostInstruments"
+    | "lostWork"
   >
 >;
 
@@ -114,7 +116,7 @@ export function carryEntryOver(
   const whole = asItIs([...making, ...fitEffects(live, instruments.ops, metadata)]);
   const goneIds = new Set(instruments.goneLanes.map(({ id }) => id));
   return {
-    ops: tellLostEnds(present, whole, metadata, options.piecesOf),
+    ops: tellLostWork(live, tellLostEnds(present, whole, metadata, options.piecesOf), entry),
     foundClips: findWrittenClips(found, notes, metadata),
     lostSounds: instruments.lostSounds,
     saved: {

@@ -34,6 +34,7 @@ import { mustKeepWork } from "./keptWork.ts";
 import { findLostEnds } from "./lostEnds.ts";
 import { findLostInstruments } from "./lostInstruments.ts";
 import { findLostTrims } from "./lostTrims.ts";
+import { findLostWork } from "./lostWork.ts";
 import {
   NO_REBASE_NEWS,
   presentNews,
@@ -113,6 +114,7 @@ export function advanceConfirmedSnapshot(
       ...news,
       lostEnds: findLostEnds(store, state.workingSnapshot, before.confirmedRevision),
       lostInstruments: findLostInstruments(store, before.workingSnapshot, state.workingSnapshot),
+      lostWork: findLostWork(store, before.workingSnapshot, state.workingSnapshot, before.confirmedRevision),
     }),
   };
   return { project, ...(replayConflict && { replayConflict }) };

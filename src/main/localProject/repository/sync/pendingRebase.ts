@@ -104,6 +104,7 @@ export const NO_REBASE_NEWS: RebaseNews = {
   lostTrims: [],
   lostEnds: [],
   lostInstruments: [],
+  lostWork: [],
   ...NOTHING_SAVED,
 };
 

@@ -1,0 +1,88 @@
+import type { ProjectOperation } from "@corvane/project-ops";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { openTestStore } from "../../testing/openTestStore.ts";
+import { testClip, testId, testSnapshot, testTrack, TRACK_ID as trackId } from "../../testing/projects.ts";
+import { connectDevices, type SyncedDevice } from "../../testing/syncedDevice.ts";
+
+// One device is without a connection while another one works on the same.
+
+const laneId = testId(50);
+const reverb = { trackId, effectInstanceId: "reverb" };
+const write = (...pitches: string[]): ProjectOperation => {
+  const ravoscript = pitches.map((pitch, index) => `N: ${pitch} @1:${index + 1} → 1`).join("\n");
+  return { type: "clip.content.replace", clipId: testId(3), ravoscript };
+};
+const draw = (...values: number[]): ProjectOperation => {
+  const points = values.map((value, timeBeats) => ({ timeBeats, value }));
+  return { type: "automation.points.replace", laneId, points };
+};
+const set = (updates: object): ProjectOperation => ({ type: "project.update", updates });
+const turn: ProjectOperation = { type: "effect.setParams", ...reverb, params: { wet: 0.7 } };
+const remove: ProjectOperation = { type: "effect.remove", ...reverb };
+
+function openDevices() {
+  const track = testTrack({ effects: { insertOrder: ["reverb"], reverb: { enabled: true, wet: 0.3 } } });
+  const clip = testClip({ name: "Verse", ravoscript: "N: C4 @1:1 → 1\nN: D4 @1:2 → 1\nN: E4 @1:3 → 1" });
+  const target = { kind: "track", trackId, param: "pan" } as const;
+  const lane = { id: laneId, trackId, target, enabled: true, points: [{ timeBeats: 0, value: 0 }] };
+  const seed = testSnapshot({ tracks: [track], clips: [clip], automationLanes: [lane] });
+  return connectDevices([openTestStore(), openTestStore()], seed).devices as [SyncedDevice, SyncedDevice];
+}
+
+function exchange(...devices: readonly SyncedDevice[]) {
+  for (const device of devices) {
+    do {
+      device.catchUp();
+      device.send();
+      device.receive();
+    } while (!device.isInStep);
+  }
+}
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ["Date"] }));
+afterEach(() => void vi.useRealTimers());
+
+const toldOf = ({ news }: SyncedDevice) => news.flatMap(({ lostWork = [] }) => lostWork);
+
+it.each<[string, ProjectOperation, ProjectOperation[], string?]>([
+  ["a note that others replace with all of them", write("C4", "G4", "E4"), [write("A5", "F3", "B4")], "notes Verse"],
+  [
+    "a note that others delete after an edit that changes nothing of it",
+    write("C4", "G4", "E4"),
+    [write("C4", "D4", "E4", "A4"), write()],
+    "notes Verse",
+  ],
+  ["no note where others have changed another one", write("C4", "G4", "E4"), [write("C4", "D4", "B4")]],
+  ["no notes that others have transposed beside that", write("C4", "G4", "E4"), [write("C5", "D5", "E5")]],
+  ["an effect that others remove", turn, [remove], "effect Track"],
+  ["no knob that others have turned as well", turn, [{ ...turn, params: { wet: 0.1 } }]],
+  ["points that others have drawn over", draw(0, 0.1, 0.2), [draw(0, 0.8), draw(0, 0.8, 0.9)], "automation Track"],
+  ["no points beside which others have drawn", draw(0, 0.1, 0.2), [draw(0.5)]],
+  ["a tempo", set({ tempo: 100 }), [set({ tempo: 140 })], "tempo 100 BPM"],
+  ["no tempo that others have set as well", set({ tempo: 100 }), [set({ tempo: 100 })]],
+  ["a time signature", set({ timeSignature: "3/4" }), [set({ timeSignature: "6/8" })], "timeSignature 3/4"],
+])("tells whoever has changed %s", (_, mine, theirs, lost) => {
+  const [here, there] = openDevices();
+  here.edit([mine], "latest");
+  for (const op of theirs) there.edit([op], "latest");
+  vi.setSystemTime(Date.now() + 60_000);
+  exchange(here, there, here, there);
+  const names = toldOf(here).map(({ kind, name }) => `${kind} ${name}`);
+  expect([names, toldOf(there)]).toEqual([lost ? [lost] : [], []]);
+});
+
+it("tells nobody of what others have seen before, or do at the same moment", () => {
+  const [here, there] = openDevices();
+  here.edit([write("C4", "G4", "E4"), turn, set({ tempo: 100 })], "latest");
+  exchange(here, there);
+  there.edit([write("A5", "F3"), remove, set({ tempo: 140 })], "latest");
+  vi.setSystemTime(Date.now() + 60_000);
+  exchange(there, here);
+  for (const [device, tempo] of [
+    [here, 90],
+    [there, 95],
+  ] as const)
+    device.edit([set({ tempo })], "latest");
+  exchange(here, there, here);
+  expect([here, there].flatMap(toldOf)).toEqual([]);
+});
