@@ -173,7 +173,11 @@ function notesAtEdges(clipId: string, ops: readonly ProjectOperation[], after: S
   const meter = after.project.timeSignature || "4/4";
   const count = countPlayedNotes(clip, meter) - countPlayedNotes(earlier, meter);
   if (count < 0) return [`"${clip.name}" no longer plays ${-count} of its notes, which lie beyond its edges now.`];
-  return count > 0 ? [`"${clip.name}" plays ${count} of its notes again, which had been cut off.`] : [];
+  if (count > 0) return [`"${clip.name}" plays ${count} of its notes again, which had been cut off.`];
+  if (clip.lengthBeats <= earlier.lengthBeats || !clip.ravoscript.trim()) return [];
+  return [
+    `"${clip.name}" is longer, but plays no more notes: a clip doesn't repeat them. duplicate_range of transform_midi writes them again.`,
+  ];
 }
 
 const MAX_TOLD_POINTS = 32;
