@@ -344,7 +344,7 @@ it("says which recordings a new tempo leaves behind, and which crossfades it end
     'These crossfades are gone, also when the clips meet again: "Clip 3" to "Clip 4", 0.5 seconds.',
   ];
   expect(await call("edit_project", { updates: { tempo: 93 } })).toMatchObject({ data: { warnings } });
-  expect((await call("edit_project", { updates: { tempo: 93, key: "D" } })).data).not.toHaveProperty("warnings");
+  expect((await call("edit_project", { updates: { tempo: 93, name: "Slow" } })).data).not.toHaveProperty("warnings");
 });
 
 it("doesn't call a crossfade gone that a cut has handed on to the second part", async () => {
@@ -686,6 +686,12 @@ it("says which points a lane has lost, and that another meter moves no note", as
   expect(await call("edit_project", { updates: { timeSignature: "3/4" } })).toMatchObject({
     data: { warnings: [expect.stringMatching(/^Only the bar lines have moved.* still goes in 4\/4\./)] },
   });
+  const named = {
+    data: { warnings: [expect.stringMatching(/^Key and scale only say .+ every note stays as it is\./)] },
+  };
+  expect(await call("edit_project", { updates: { key: "G" } })).toMatchObject(named);
+  expect(await call("edit_project", { updates: { scale: "Minor" } })).toMatchObject(named);
+  expect((await call("edit_project", { updates: { name: "In G" } })).data).not.toHaveProperty("warnings");
 });
 
 it("says that a loop stays behind when its clips move on", async () => {

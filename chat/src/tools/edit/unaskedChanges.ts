@@ -24,6 +24,7 @@ export function unaskedChanges({ ops, affected }: ProjectMutationReceipt, after:
   if (after === before) return [];
   return [
     ...retimedMusic(after, before),
+    ...renamedKey(after, before),
     ...cutFades(after, before),
     ...loopLeftBehind(after, before),
     ...pointsLeftBehind(ops, after, before),
@@ -59,6 +60,15 @@ function movedBarLines({ project }: State, { project: earlier, clips }: State): 
   if (meter === former || !clips.some(({ ravoscript }) => ravoscript.trim())) return [];
   return [
     `Only the bar lines have moved: every note keeps its beat, so what was written in ${former} still goes in ${former}. The loop keeps its bars.`,
+  ];
+}
+
+/** Who is asked for another key may take it for a setting that moves the notes. */
+function renamedKey({ project }: State, { project: earlier, clips }: State): string[] {
+  const isOther = (["key", "scale"] as const).some((name) => (project[name] ?? null) !== (earlier[name] ?? null));
+  if (!isOther || !clips.some(({ ravoscript }) => ravoscript.trim())) return [];
+  return [
+    "Key and scale only say what the song is in: every note stays as it is. If the music is to change, transpose or rewrite the notes, unless you have done so.",
   ];
 }
 
