@@ -687,10 +687,11 @@ it("says which points a lane has lost, and that another meter moves no note", as
     data: { warnings: [expect.stringMatching(/^Only the bar lines have moved.* still goes in 4\/4\./)] },
   });
   const named = {
-    data: { warnings: [expect.stringMatching(/^Key and scale only say .+ every note stays as it is\./)] },
+    data: { warnings: [expect.stringMatching(/^Key, scale and quantization .+ every note stays as it is\./)] },
   };
   expect(await call("edit_project", { updates: { key: "G" } })).toMatchObject(named);
   expect(await call("edit_project", { updates: { scale: "Minor" } })).toMatchObject(named);
+  expect(await call("edit_project", { updates: { quantization: 0.5 } })).toMatchObject(named);
   expect((await call("edit_project", { updates: { name: "In G" } })).data).not.toHaveProperty("warnings");
 });
 

@@ -24,7 +24,7 @@ export function unaskedChanges({ ops, affected }: ProjectMutationReceipt, after:
   if (after === before) return [];
   return [
     ...retimedMusic(after, before),
-    ...renamedKey(after, before),
+    ...settingsAlone(after, before),
     ...cutFades(after, before),
     ...loopLeftBehind(after, before),
     ...pointsLeftBehind(ops, after, before),
@@ -63,12 +63,14 @@ function movedBarLines({ project }: State, { project: earlier, clips }: State): 
   ];
 }
 
-/** Who is asked for another key may take it for a setting that moves the notes. */
-function renamedKey({ project }: State, { project: earlier, clips }: State): string[] {
-  const isOther = (["key", "scale"] as const).some((name) => (project[name] ?? null) !== (earlier[name] ?? null));
+/** Who is asked for another key, or for tighter notes, may take these for settings that move the notes. */
+function settingsAlone({ project }: State, { project: earlier, clips }: State): string[] {
+  const isOther = (["key", "scale", "quantization"] as const).some(
+    (name) => (project[name] ?? null) !== (earlier[name] ?? null),
+  );
   if (!isOther || !clips.some(({ ravoscript }) => ravoscript.trim())) return [];
   return [
-    "Key and scale only say what the song is in: every note stays as it is. If the music is to change, transpose or rewrite the notes, unless you have done so.",
+    "Key, scale and quantization are settings alone: every note stays as it is. If the music is to change, transpose, quantize or rewrite the notes, unless you have done so.",
   ];
 }
 
