@@ -499,6 +499,21 @@ it("keeps what is played for the case that the page goes, until it is saved or t
   }
 });
 
+it("keeps what was played when its project is closed before the take ends", async () => {
+  const keys = getLiveNoteSourceHub().acquireSource();
+  onTestFinished(() => keys.release());
+  const { result, press, toolCallId } = ask({ action: "record_midi", trackName: "Track 1", quantize: true });
+  await press("start");
+  keys.publishNoteOn(60, 90, performance.now());
+  await openProject(testProject(testId(900 + calls), [], []));
+  await press("stop_accept");
+  expect(await result).toMatchObject({ error: { message: expect.stringContaining("It is kept") } });
+  const kept = Array.from({ length: localStorage.length }, (_, index) =>
+    localStorage.getItem(localStorage.key(index)!),
+  );
+  expect(kept.filter((text) => text?.includes(toolCallId))).toHaveLength(1);
+});
+
 it("asks for what fits the track, and says what is wrong with a call", async () => {
   const refused = async (input: object) => (await ask(input).result).error;
   expect(await refused({ action: "record_audio", trackName: "Track 1" })).toMatchObject({

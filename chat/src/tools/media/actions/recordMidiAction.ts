@@ -47,6 +47,7 @@ export function createRecordMidiAction(context: MediaActionContext, input: Recor
   let target: TakeTarget = findTakeTarget(port, { trackName, ...pickDefined({ clipName }) });
   let recorder: MidiInputRecorder | undefined;
   let openBeat = startBeat;
+  let grid = quantization;
   let committed: CommittedMediaClip | undefined;
   let hasRaisedNotes = false;
   const subscriptions: (() => void)[] = [];
@@ -105,6 +106,8 @@ export function createRecordMidiAction(context: MediaActionContext, input: Recor
         getLiveNoteSourceHub().available ? { ok: true } : requestMidiInputPermission(signal),
       async startCapture({ signal }) {
         const snapshot = port.getSnapshot();
+        // Read now: the project may be closed by the time that the take ends.
+        grid ??= snapshot.quantization;
         const loop = recordingLoopWindow(snapshot);
         const tempo = snapshot.activeCompositionSettings?.tempo ?? 120;
         recorder = createMidiInputRecorder({ tempo, startMs: performance.now(), startBeat: 0, loop });
@@ -122,7 +125,6 @@ export function createRecordMidiAction(context: MediaActionContext, input: Recor
         releaseInputs();
         const played = recorder!.stop(performance.now());
         hasRaisedNotes = played.some(isBelowClips);
-        const grid = quantization ?? port.getSnapshot().quantization;
         return finalizeTakeNotes(played, pickDefined({ quantize, quantization: grid }));
       },
       discardCapture() {
