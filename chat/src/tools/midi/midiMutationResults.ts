@@ -95,8 +95,13 @@ function unheardText(edited: ClipRecord, before: string, meter: string): readonl
   const written = notesOf(lines.join("\n"));
   const heardCount = written.filter((note) => isHeardIn(edited, note)).length;
   const endBeats = edited.contentOffsetBeats + edited.lengthBeats;
-  const countBehind = (text: string) => notesOf(text).filter(({ startBeats }) => startBeats >= endBeats).length;
-  const pushesOut = () => countBehind(edited.ravoscript) > countBehind(before);
+  const { absoluteUnitsPerBar } = resolveMeter(meter);
+  // Bars, as a text that is only made fuller has more notes there, too.
+  const countBarsBehind = (text: string) => {
+    const behind = notesOf(text).filter(({ startBeats }) => startBeats >= endBeats);
+    return new Set(behind.map(({ startBeats }) => Math.floor(startBeats / absoluteUnitsPerBar))).size;
+  };
+  const pushesOut = () => countBarsBehind(edited.ravoscript) > countBarsBehind(before);
   // Who changes a whole text means what was cut off, too, and leaves no gap.
   if (heardCount === written.length || (heardCount > 0 && !pushesOut() && !hasSilentBar(edited, meter))) return [];
   const which = heardCount > 0 ? "Not all of the notes that you wrote are" : "None of the notes that you wrote is";

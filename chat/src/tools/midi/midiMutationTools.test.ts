@@ -380,6 +380,8 @@ it("makes a clip longer for its notes, but not into the next one, and says so", 
   expect(await rewrite(oneNoteEachBar(6).replaceAll("C4", "G4"))).toMatchObject({
     warnings: [`Not all of the notes that you wrote are heard: ${heard}.`],
   });
+  const fuller = oneNoteEachBar(6).replace(/.*C4.*/g, (line) => `${line}\n${line.replace("C4", "C5")}`);
+  expect(await rewrite(fuller)).not.toHaveProperty("warnings");
 });
 
 it("keeps a loop as long as it was when its notes are moved a little over its end", async () => {
