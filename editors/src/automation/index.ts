@@ -35,6 +35,7 @@ export {
   useAutomationTransportRecorder,
 } from "./recording/transportRecorder.ts";
 export { laneContext, stopWritingTrack } from "./recording/writePasses.ts";
+export { sampleAutomationValue } from "./sampleAutomationValue.ts";
 export { delayTimeModeFromNumber, delayTimeModeToNumber } from "./targets/automatedValues.ts";
 export {
   automationTargetKey,

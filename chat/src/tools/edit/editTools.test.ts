@@ -594,6 +594,13 @@ it("says when points that hold their value bend a slope before them, or keep it 
   expect((await edit(goesOn, add(7.99, -24, "linear"))).data).not.toHaveProperty("warnings");
   const dip = [add(19.99, -12, "linear"), add(20, -30), add(24, -8, "linear")];
   expect((await edit(...dip)).data).not.toHaveProperty("warnings");
+
+  const rise = [0, 32].map((timeBeats) => ({ timeBeats, value: timeBeats / 32 }));
+  const stairs = { id: "stairs", trackId: "Track 3", target: { ...target, param: "pan" }, points: rise };
+  await edit({ op: "create_lane", lane: stairs });
+  const stair = (timeBeats: number, value: number) => ({ ...add(timeBeats, value), laneId: "stairs" });
+  const level = { op: "move_point", laneId: "stairs", timeBeats: 0, patch: { curveToNext: "step" } };
+  expect((await edit(level, stair(8, 0.3), stair(16, 0.6))).data).not.toHaveProperty("warnings");
 });
 
 it("says when a lane has two points at one beat, of which only the last is heard from there on", async () => {

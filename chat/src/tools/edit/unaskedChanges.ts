@@ -1,4 +1,4 @@
-import { automationLaneValueOr, automationTargetStaticValue, laneContext } from "@corvane/editors/automation";
+import { automationTargetStaticValue, laneContext, sampleAutomationValue } from "@corvane/editors/automation";
 import { isInstrumentSourceModified } from "@corvane/editors/music";
 import type { ProjectMutationReceipt } from "@corvane/page/project/core";
 import { isFadeCut } from "@corvane/page/project/edit";
@@ -188,7 +188,7 @@ function notesAtEdges(clipId: string, ops: readonly ProjectOperation[], after: S
   if (count > 0) return [`"${clip.name}" plays ${count} of its notes again, which had been cut off.`];
   if (clip.lengthBeats <= earlier.lengthBeats || !clip.ravoscript.trim()) return [];
   return [
-    `"${clip.name}" is longer, but plays no more notes: a clip doesn't repeat them. duplicate_range of transform_midi writes them again.`,
+    `"${clip.name}" is longer, but plays no more notes: a clip doesn't repeat them. If they are to go on, duplicate_range of transform_midi writes them again.`,
   ];
 }
 
@@ -258,32 +258,26 @@ function slopeThatEnds(operation: ProjectOperation, after: State, before: State)
   const [lane, former] = [after, before].map(({ automationLanes }) => automationLanes?.find(({ id }) => id === laneId));
   const from = former?.points.findLast(({ timeBeats }) => timeBeats <= beat);
   const to = former?.points.find(({ timeBeats }) => timeBeats > beat);
-  if (!lane || !former || !from || !to || from.curveToNext === "step" || from.value === to.value) return [];
+  // A movement that was recorded has its points close together.
+  if (!lane || !former || !from || !to || from.value === to.value || to.timeBeats - from.timeBeats < 2) return [];
+  const findStill = (one: AutomationPoint) =>
+    lane.points.find(({ timeBeats, value }) => timeBeats === one.timeBeats && value === one.value);
+  const start = findStill(from);
+  // Whoever has made steps of the slope, or changes a point that was there, knows what comes before and after.
+  if (from.timeBeats === beat || [from, start].some((each) => each?.curveToNext === "step")) return [];
   const track = former.trackId === null ? undefined : findTrack(before, former.trackId);
-  const was = toShortNumber(automationLaneValueOr(former, beat, laneContext(former, track), from.value));
-  const isStill = (one: AutomationPoint, there?: AutomationPoint) =>
-    there?.timeBeats === one.timeBeats && there.value === one.value;
-  const comesFrom = lane.points.findLast(({ timeBeats }) => timeBeats < beat);
-  const isBent = isStill(from, comesFrom) && Math.abs(point.value - was) > Math.abs(to.value - from.value) / 50;
-  const isHeld = isStill(
-    to,
-    lane.points.find(({ timeBeats }) => timeBeats > beat),
-  );
-  if (!isBent && !isHeld) return [];
-  const told = [
-    `Lane "${laneId}" was on its way from ${toShortNumber(from.value)} at beat ${from.timeBeats} to ${toShortNumber(to.value)} at beat ${to.timeBeats}, and at ${was} at beat ${beat}.`,
-    ...(isBent
-      ? [
-          `What comes before the new point moves to it now: add_point with timeBeats ${Number((beat - 0.01).toFixed(3))} and value ${was} keeps that.`,
-        ]
-      : []),
-    ...(isHeld
-      ? [
-          `It now stays at ${toShortNumber(point.value)} until beat ${to.timeBeats}: if it is to go on as it did, move_point with timeBeats ${beat} and patch {value: ${was}, curveToNext: "linear"}.`,
-        ]
-      : []),
+  const was = toShortNumber(sampleAutomationValue(former, beat, laneContext(former, track)));
+  const way = `Lane "${laneId}" was on its way from ${toShortNumber(from.value)} at beat ${from.timeBeats} to ${toShortNumber(to.value)} at beat ${to.timeBeats}, and at ${was} at beat ${beat}.`;
+  if (start && lane.points.findLast(({ timeBeats }) => timeBeats < beat) === start) {
+    if (Math.abs(point.value - was) <= Math.abs(to.value - from.value) / 50) return [];
+    return [
+      `${way} What comes before the new point moves to it now. If it is to stay as it was, add_point with timeBeats ${Number((beat - 0.01).toFixed(3))} and value ${was} keeps it.`,
+    ];
+  }
+  if (lane.points.find(({ timeBeats }) => timeBeats > beat) !== findStill(to)) return [];
+  return [
+    `${way} It now stays at ${toShortNumber(point.value)} until beat ${to.timeBeats}: if it is to go on as it did, move_point with timeBeats ${beat} and patch {value: ${was}, curveToNext: "linear"}.`,
   ];
-  return [told.join(" ")];
 }
 
 const beatOfPoint = (operation: OperationOf<"automation.point.add" | "automation.point.move">): number =>
