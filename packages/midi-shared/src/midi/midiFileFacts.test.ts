@@ -140,6 +140,17 @@ describe("a part", () => {
     expect([0, 1, 25, 41, 114].map((kit) => kitOf(kit)?.instrument)).toEqual(["", "", "Analog Kit", "Brush Kit", ""]);
   });
 
+  test("keeps the standard kit beside a bass in its track, and stays drums when it sets the volume of all channels", () => {
+    const drums = note(0, 480, 38, 100, 10);
+    const volumes = Array.from({ length: 16 }, (_, channel): [number, ...number[]] => [0, 0xb0 + channel, 7, 100]);
+    const [bass, kit, other] = partsOf(
+      midiBytes([track(program(33, 2), ...note(0, 480, 36, 100, 2), ...drums), track(...volumes, ...drums)]),
+    );
+    expect(bass?.instrument).toBe("Electric Bass (Finger)");
+    expect([kit, other]).toEqual([kit, kit]);
+    expect(kit).toEqual({ name: "", instrument: "", percussion: true, channel: 10 });
+  });
+
   test("without a program of its own plays that of its channel", () => {
     const tracks = [
       track(program(40), ...note(0, 480, 72)),

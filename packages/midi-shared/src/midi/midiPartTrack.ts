@@ -40,11 +40,13 @@ export function partEventGroups(format: number, tracks: readonly MidiTrack[]): P
     const isSetUpApart = tracks.some(({ programs, notes }) => programs.size > 1 && notes.keys.length === 0);
     return tracks.flatMap(({ name, channels, programs, notes, endTicks }): PartEvents[] => {
       // A keyboard that can bend each note by itself plays every one on another channel, the drums' among them.
-      if (channels.size > MOST_CHANNELS_OF_PARTS && programs.size === 0 && !isSetUpApart) {
+      if (programs.size === 0 && !isSetUpApart && playsOnMany(notes)) {
         return [{ name, program: undefined, notes: [notes], endTicks, channels, percussion: false }];
       }
       const [firstProgram] = programs.values();
-      const program = (channel: number) => programs.get(channel) ?? programOf(channel) ?? firstProgram;
+      // A bass or a guitar beside the drums says nothing of their kit.
+      const usualProgram = (channel: number) => (drums.has(channel) ? undefined : firstProgram);
+      const program = (channel: number) => programs.get(channel) ?? programOf(channel) ?? usualProgram(channel);
       const sounds = Map.groupBy(channels, (channel) => (drums.has(channel) ? "percussion" : program(channel)));
       return Array.from(sounds, ([sound, group]) => {
         const percussion = sound === "percussion";
@@ -59,6 +61,10 @@ export function partEventGroups(format: number, tracks: readonly MidiTrack[]): P
     return { name: undefined, program: programOf(channel), notes, endTicks, channels: new Set([channel]), percussion };
   });
 }
+
+/** Its setup doesn't count: a track may set the volume of all channels, and play on one. */
+const playsOnMany = ({ keys }: NoteEvents): boolean =>
+  new Set(Array.from(keys, channelOfKey)).size > MOST_CHANNELS_OF_PARTS;
 
 /** Many keyboards and sound modules play a second drum kit beside the usual channel's. */
 function drumChannels(tracks: readonly MidiTrack[]): ReadonlySet<number> {
