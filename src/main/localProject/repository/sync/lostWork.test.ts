@@ -8,9 +8,9 @@ import { connectDevices, type SyncedDevice } from "../../testing/syncedDevice.ts
 
 const laneId = testId(50);
 const reverb = { trackId, effectInstanceId: "reverb" };
-const write = (...pitches: string[]): ProjectOperation => {
+const write = (...pitches: string[]) => {
   const ravoscript = pitches.map((pitch, index) => `N: ${pitch} @1:${index + 1} → 1`).join("\n");
-  return { type: "clip.content.replace", clipId: testId(3), ravoscript };
+  return { type: "clip.content.replace", clipId: testId(3), ravoscript } as const;
 };
 const draw = (...values: number[]): ProjectOperation => {
   const points = values.map((value, timeBeats) => ({ timeBeats, value }));
@@ -54,6 +54,11 @@ it.each<[string, ProjectOperation, ProjectOperation[], string?]>([
   ],
   ["no note where others have changed another one", write("C4", "G4", "E4"), [write("C4", "D4", "B4")]],
   ["no notes that others have transposed beside that", write("C4", "G4", "E4"), [write("C5", "D5", "E5")]],
+  [
+    "no notes in a clip that was trimmed, and that others make longer with theirs",
+    { type: "clip.resize", clipId: testId(3), lengthBeats: 6 },
+    [{ ...write("C4", "D4", "E4", "G4"), lengthBeats: 12 }],
+  ],
   ["an effect that others remove", turn, [remove], "effect Track"],
   ["no knob that others have turned as well", turn, [{ ...turn, params: { wet: 0.1 } }]],
   ["points that others have drawn over", draw(0, 0.1, 0.2), [draw(0, 0.8), draw(0, 0.8, 0.9)], "automation Track"],

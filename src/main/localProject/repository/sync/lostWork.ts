@@ -29,7 +29,10 @@ import { deletedIds } from "./keptWork.ts";
 import { withoutBroughtBack } from "./notesBroughtBack.ts";
 
 // Two people have worked on the same, apart from each other, and the later edit counts. Only its maker's device can tell the other one
-// what went with it: an operation that does nothing follows it.
+// what went with it: two operations that do nothing follow it. One alone tells of something else, such as a clip's end.
+
+const isTold = (ops: readonly ProjectOperation[], index: number): boolean =>
+  doesNothing(ops[index + 1]) && doesNothing(ops[index + 2]);
 
 /** What an operation writes. The id is the clip's, the lane's, or that of the effect's track. */
 interface Place extends Pick<LostWork, "kind" | "id"> {
@@ -118,10 +121,10 @@ export function tellLostWork(
   const staying = live.tracks.filter(({ id }) => !deleted.has(id));
   return ops.flatMap((op, index) => {
     const isLast = (place: Place) => !ops.slice(index + 1).some((later) => placesOf(later).some(isSame(place)));
-    const place = doesNothing(ops[index + 1]) ? undefined : placesOf(op).filter(takesWork(op)).find(isLast);
+    const place = isTold(ops, index) ? undefined : placesOf(op).filter(takesWork(op)).find(isLast);
     const isOf = ({ id }: TrackRecord) => id === (findClip(live, place!.id)?.trackId ?? place!.id);
     const track = place && (staying.find(isOf) ?? staying[0]);
-    return track ? [op, leaveTrack(track.id)] : [op];
+    return track ? [op, leaveTrack(track.id), leaveTrack(track.id)] : [op];
   });
 }
 
@@ -150,7 +153,7 @@ export function findLostWork(
   );
   return query.all(projectId, revision).flatMap((row) => {
     const ops = withoutBroughtBack(JSON.parse(row.ops_json));
-    const told = ops.flatMap((op, index) => (doesNothing(ops[index + 1]) ? placesOf(op) : []));
+    const told = ops.flatMap((op, index) => (isTold(ops, index) ? placesOf(op) : []));
     return told.flatMap((place) => {
       const [content, name] = look(shown, place);
       if (!name || valuesEqual(content, look(working, place)[0])) return [];
