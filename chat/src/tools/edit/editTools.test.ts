@@ -745,11 +745,19 @@ it("says how many notes a new length of their clip brings back or cuts off", asy
     data: { warnings: ['"Clip 5" plays 1 of its notes again, which had been cut off.'] },
   });
   expect(await resize(16)).toMatchObject({
-    data: { warnings: [expect.stringMatching(/^"Clip 5" is longer, .+ a clip doesn't repeat them\./)] },
+    data: { warnings: [expect.stringMatching(/^"Clip 5" is longer, .+ a clip doesn't repeat its notes\./)] },
   });
   expect(await resize(2)).toMatchObject({
     data: { warnings: ['"Clip 5" no longer plays 2 of its notes, which lie beyond its edges now.'] },
   });
+  expect(await resize(16)).toMatchObject({
+    data: {
+      warnings: [expect.stringMatching(/ plays 2 of its notes again/), expect.stringMatching(/ends in silence/)],
+    },
+  });
+  await resize(5);
+  expect((await resize(6)).data).not.toHaveProperty("warnings");
+  await resize(2);
   expect((await resize(1)).data).not.toHaveProperty("warnings");
 });
 

@@ -1,5 +1,6 @@
 import { automationTargetStaticValue, laneContext, sampleAutomationValue } from "@corvane/editors/automation";
 import { isInstrumentSourceModified } from "@corvane/editors/music";
+import { resolveMeter } from "@corvane/midi-shared";
 import type { ProjectMutationReceipt } from "@corvane/page/project/core";
 import { isFadeCut } from "@corvane/page/project/edit";
 import { faderPositionToDisplayDb, trackDeviceKind } from "@corvane/page/project/read";
@@ -185,10 +186,14 @@ function notesAtEdges(clipId: string, ops: readonly ProjectOperation[], after: S
   const meter = after.project.timeSignature || "4/4";
   const count = countPlayedNotes(clip, meter) - countPlayedNotes(earlier, meter);
   if (count < 0) return [`"${clip.name}" no longer plays ${-count} of its notes, which lie beyond its edges now.`];
-  if (count > 0) return [`"${clip.name}" plays ${count} of its notes again, which had been cut off.`];
-  if (clip.lengthBeats <= earlier.lengthBeats || !clip.ravoscript.trim()) return [];
+  const back = count > 0 ? [`"${clip.name}" plays ${count} of its notes again, which had been cut off.`] : [];
+  const end = clip.contentOffsetBeats + clip.lengthBeats;
+  const lengthBeats = Math.min(resolveMeter(meter).absoluteUnitsPerBar, clip.lengthBeats);
+  const endsInSilence = countPlayedNotes({ ...clip, contentOffsetBeats: end - lengthBeats, lengthBeats }, meter) === 0;
+  if (end - was - earlier.lengthBeats < 1e-6 || !endsInSilence || !clip.ravoscript.trim()) return back;
   return [
-    `"${clip.name}" is longer, but plays no more notes: a clip doesn't repeat them. If they are to go on, duplicate_range of transform_midi writes them again.`,
+    ...back,
+    `"${clip.name}" is longer, but ends in silence: a clip doesn't repeat its notes. If they are to go on, duplicate_range of transform_midi writes them again.`,
   ];
 }
 
