@@ -20,13 +20,14 @@ const set = (updates: object): ProjectOperation => ({ type: "project.update", up
 const turn: ProjectOperation = { type: "effect.setParams", ...reverb, params: { wet: 0.7 } };
 const remove: ProjectOperation = { type: "effect.remove", ...reverb };
 
-function openDevices() {
+function openDevices(count = 2) {
   const track = testTrack({ effects: { insertOrder: ["reverb"], reverb: { enabled: true, wet: 0.3 } } });
   const clip = testClip({ name: "Verse", ravoscript: "N: C4 @1:1 → 1\nN: D4 @1:2 → 1\nN: E4 @1:3 → 1" });
   const target = { kind: "track", trackId, param: "pan" } as const;
   const lane = { id: laneId, trackId, target, enabled: true, points: [{ timeBeats: 0, value: 0 }] };
   const seed = testSnapshot({ tracks: [track], clips: [clip], automationLanes: [lane] });
-  return connectDevices([openTestStore(), openTestStore()], seed).devices as [SyncedDevice, SyncedDevice];
+  const stores = Array.from({ length: count }, openTestStore);
+  return connectDevices(stores, seed).devices as [SyncedDevice, SyncedDevice, ...SyncedDevice[]];
 }
 
 function exchange(...devices: readonly SyncedDevice[]) {
@@ -90,4 +91,21 @@ it("tells nobody of what others have seen before, or do at the same moment", () 
     device.edit([set({ tempo })], "latest");
   exchange(here, there, here);
   expect([here, there].flatMap(toldOf)).toEqual([]);
+});
+
+it("tells whose work it was, and not who has done something else in the same place since", () => {
+  const [here, there, beside] = openDevices(3) as [SyncedDevice, SyncedDevice, SyncedDevice];
+  there.edit([write("A5", "F3", "B4")], "latest");
+  there.edit([remove], "latest");
+  here.edit([write("C4", "G4", "E4")], "latest");
+  here.edit([turn], "latest");
+  exchange(here, beside);
+  beside.edit([{ type: "clip.resize", clipId: testId(3), lengthBeats: 8 }], "latest");
+  vi.setSystemTime(Date.now() + 60_000);
+  exchange(beside, there, here, beside);
+  expect([here, there, beside].map((device) => toldOf(device).map(({ kind }) => kind))).toEqual([
+    ["notes", "effect"],
+    [],
+    [],
+  ]);
 });

@@ -130,6 +130,15 @@ export function tellLostWork(
 
 type Points = AutomationLaneRecord["points"];
 
+/** By what the log's text shows that an operation writes it, and not something else of the same clip or track. */
+const WRITTEN: Readonly<Record<LostWork["kind"], string>> = {
+  notes: '"ravoscript"',
+  effect: '"effect.',
+  automation: '"points"',
+  tempo: '"tempo"',
+  timeSignature: '"timeSignature"',
+};
+
 /** What was done here, and has gone with what others have done since a revision without knowing it. */
 export function findLostWork(
   store: LocalProjectStore,
@@ -147,7 +156,7 @@ export function findLostWork(
   const earlier = statement<{ status: string }>(
     store,
     `SELECT status FROM project_operation_log
-     WHERE project_id = ? AND remote_revision < ? AND instr(ops_json, ?) > 0
+     WHERE project_id = ? AND remote_revision < ? AND instr(ops_json, ?) > 0 AND instr(ops_json, ?) > 0
        AND (status = 'confirmed' OR metadata_json ->> '$.actorId' IS NOT ?)
      ORDER BY remote_revision DESC LIMIT 1`,
   );
@@ -157,7 +166,7 @@ export function findLostWork(
     return told.flatMap((place) => {
       const [content, name] = look(shown, place);
       if (!name || valuesEqual(content, look(working, place)[0])) return [];
-      const latest = earlier.get(projectId, row.revision, place.id, row.actor);
+      const latest = earlier.get(projectId, row.revision, place.id, WRITTEN[place.kind], row.actor);
       return latest?.status === "confirmed" ? { kind: place.kind, id: place.id, name } : [];
     });
   });
