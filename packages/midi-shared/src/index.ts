@@ -53,4 +53,4 @@ export {
   parseMeterInfo,
   resolveMeter,
 } from "./ravoscript/timeSignature.ts";
-export { normalizeEngineTimingBeats } from "./ravoscript/timingGrid.ts";
+export { exactGridBeats, normalizeEngineTimingBeats } from "./ravoscript/timingGrid.ts";

@@ -1,7 +1,7 @@
 import { isNonEmptyText } from "@corvane/sound-catalog";
 import { SHORTEST_EDITED_PIECE_BEATS } from "../ravoscript/overlaps.ts";
 import type { MeterOrUnits } from "../ravoscript/timeSignature.ts";
-import { normalizeEngineTimingBeats } from "../ravoscript/timingGrid.ts";
+import { exactGridBeats } from "../ravoscript/timingGrid.ts";
 import { type MidiEditResult, midiEditIssue, refuse, refused } from "./editIssue.ts";
 import {
   decodeEngineSnapshot,
@@ -143,7 +143,12 @@ function lowerOperation(
     case "transpose":
       return { kind: "transpose", noteIds, semitones: operation.semitones };
     case "quantize":
-      return { kind: "quantize", noteIds, gridBeats: exactGrid(operation.gridBeats), strength: operation.strength };
+      return {
+        kind: "quantize",
+        noteIds,
+        gridBeats: exactGridBeats(operation.gridBeats),
+        strength: operation.strength,
+      };
     case "humanize": {
       const { seed, timingBeats, velocityAmount } = operation;
       // A quarter beat apart, none of a hi-hat's sixteenths could move against another: all would only be late.
@@ -163,12 +168,6 @@ function lowerOperation(
     case "delete_range":
       return { kind: "delete", noteIds: selectedIds };
   }
-}
-
-/** A grid of triplets has no last decimal: one of 0.333 would be an eighth of a beat too early after 32 bars. */
-function exactGrid(gridBeats: number): number {
-  const exact = normalizeEngineTimingBeats(Math.round(gridBeats * 12) / 12);
-  return exact > 0 && Math.abs(exact - gridBeats) < 0.004 ? exact : gridBeats;
 }
 
 function soundTheSame(notes: readonly EngineNote[], others: readonly EngineNote[]): boolean {

@@ -7,3 +7,9 @@ export function normalizeEngineTimingBeats(beats: number): number {
   // Adding 0 turns a negative zero into zero.
   return Math.round(beats * ENGINE_TIMING_SCALE) / ENGINE_TIMING_SCALE + 0;
 }
+
+/** A grid of triplets has no last decimal: one of 0.333 would be an eighth of a beat too early after 32 bars. */
+export function exactGridBeats(gridBeats: number): number {
+  const exact = normalizeEngineTimingBeats(Math.round(gridBeats * 12) / 12);
+  return exact > 0 && Math.abs(exact - gridBeats) < 0.004 ? exact : gridBeats;
+}
