@@ -74,7 +74,7 @@ export class HostedService {
     content: Pick<ServiceEvent, "clientOpId" | "ops" | "entityBootstrapSnapshot">,
   ): ServiceEvent {
     const revision = confirmedRevision(snapshot.revision);
-    const event = { ...content, revision, source: "http", occurredAt: 1000 * revision } as const;
+    const event = { ...content, revision, source: "http", occurredAt: Date.now() } as const;
     this.snapshot = snapshot;
     this.events.push(event);
     return event;

@@ -45,6 +45,8 @@ export interface CarryOptions
   readonly isUsed: (clipId: string) => boolean;
   /** See `readOwnMoves`. */
   readonly ownMoves: () => OwnMoves;
+  /** See `isMadeApart`. */
+  readonly isApart: () => boolean;
 }
 
 /** What is back, or stays, because somebody else has worked in it. */
@@ -116,7 +118,7 @@ export function carryEntryOver(
   const whole = asItIs([...making, ...fitEffects(live, instruments.ops, metadata)]);
   const goneIds = new Set(instruments.goneLanes.map(({ id }) => id));
   return {
-    ops: tellLostWork(live, tellLostEnds(present, whole, metadata, options.piecesOf), entry),
+    ops: tellLostWork(live, tellLostEnds(present, whole, metadata, options.piecesOf), metadata, options.isApart),
     foundClips: findWrittenClips(found, notes, metadata),
     lostSounds: instruments.lostSounds,
     saved: {

@@ -48,7 +48,6 @@ export interface FoundClips {
 export interface WaitingEntry {
   readonly ops: readonly ProjectOperation[];
   readonly metadata?: OperationMetadata;
-  readonly createdAt?: number;
 }
 
 /** The notes that it writes in others' pieces have the meter in which it was carried over the last time. */

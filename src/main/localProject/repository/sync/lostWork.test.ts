@@ -77,6 +77,16 @@ it.each<[string, ProjectOperation, ProjectOperation[], string?]>([
   expect([names, toldOf(there)]).toEqual([lost ? [lost] : [], []]);
 });
 
+it("tells of an edit that was made right before the connection came back, too", () => {
+  const [here, there] = openDevices();
+  here.edit([set({ tempo: 100 })], "latest");
+  exchange(here);
+  vi.setSystemTime(Date.now() + 60_000);
+  there.edit([set({ tempo: 140 })], "latest");
+  exchange(there, here);
+  expect(toldOf(here).map(({ name }) => name)).toEqual(["100 BPM"]);
+});
+
 it("tells nobody of what others have seen before, or do at the same moment", () => {
   const [here, there] = openDevices();
   here.edit([write("C4", "G4", "E4"), turn, set({ tempo: 100 })], "latest");

@@ -1,10 +1,12 @@
 import {
   type BeatSpan,
+  type LocalProjectOperation,
   type LostWork,
   mergeNotes,
   mergePoints,
   normalizeHistoryMeter,
   notesWrittenBy,
+  type OperationMetadata,
   RECORDED_SPANS_METADATA_KEY,
 } from "@corvane/agent";
 import {
@@ -23,7 +25,7 @@ import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { takesWorkBack } from "../edits/resolvedCommandTally.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { linesOf, readNotesMade, type WaitingEntry } from "./carriedNotes.ts";
+import { linesOf, readNotesMade } from "./carriedNotes.ts";
 import { doesNothing, leaveTrack } from "./idleOperation.ts";
 import { deletedIds } from "./keptWork.ts";
 import { withoutBroughtBack } from "./notesBroughtBack.ts";
@@ -77,14 +79,30 @@ function look(snapshot: EngineProjectSnapshot, { kind, id, effect }: Place): rea
 /** Where two work at once, both see it. */
 const AT_ONCE_MS = 5000;
 
+/** Whether a waiting entry was made without a connection: it has waited for long, or what others had done long before wasn't here. */
+export function isMadeApart(
+  store: LocalProjectStore,
+  { projectId, baseRevision, createdAt }: Pick<LocalProjectOperation, "projectId" | "baseRevision" | "createdAt">,
+): boolean {
+  if (Date.now() - createdAt > AT_ONCE_MS) return true;
+  const query = statement<{ isMissed: number }>(
+    store,
+    `SELECT EXISTS (
+       SELECT 1 FROM project_operation_log
+       WHERE project_id = ? AND remote_revision > ? AND status = 'remote' AND created_at < ?
+     ) AS isMissed`,
+  );
+  return query.get(projectId, baseRevision, createdAt - AT_ONCE_MS)!.isMissed === 1;
+}
+
 /** The operations with that word for others. */
 export function tellLostWork(
   live: EngineProjectSnapshot,
   ops: readonly ProjectOperation[],
-  { metadata, createdAt = 0 }: Omit<WaitingEntry, "ops">,
+  metadata: OperationMetadata | undefined,
+  isApart: () => boolean,
 ): readonly ProjectOperation[] {
-  const isApart = Date.now() - createdAt > AT_ONCE_MS;
-  const isAsked = isApart && !takesWorkBack(metadata) && ops.some((op) => placesOf(op).length > 0);
+  const isAsked = !takesWorkBack(metadata) && ops.some((op) => placesOf(op).length > 0) && isApart();
   const receipt = isAsked ? readLocalMutationReceipt(metadata) : null;
   if (!receipt) return ops;
   const { beforeSnapshots, afterSnapshots } = receipt.revert;

@@ -53,6 +53,7 @@ import {
 import { asHeard, soundsSlippedHere, withoutTurns } from "./heardSounds.ts";
 import { deletedIds, takesClipBack } from "./keptWork.ts";
 import { usedClips } from "./lostCuts.ts";
+import { isMadeApart } from "./lostWork.ts";
 import { takeNotesBack, writeTakenBack } from "./notesHistory.ts";
 import { type OwnMoves, readOwnMoves } from "./ownMoves.ts";
 import { findRemadeParts, piecesMadeBy } from "./remadeParts.ts";
@@ -433,6 +434,7 @@ function tryPending(
         piecesOf: piecesUnseenBy(entry),
         slippedSounds: slippedSince(entry),
         ownMoves,
+        isApart: () => isMadeApart(store, entry),
         isUsed: (clipId) => pending.some((other) => other !== entry && JSON.stringify(other.ops).includes(clipId)),
       });
       const own = { ...fitting, ops: withReturnedPartsAlong(store, snapshot, entry, fitting.ops) };
