@@ -280,3 +280,10 @@ it("brings back no note that a text has left out", () => {
   const left = "N: C4 @1:1 → 1\nN: C4 @1:1.1 → 1";
   expect(mergeNotes("", `${left}\nN: E4 @1:3 → 1`, "N: D4 @1:2 → 1", "4/4")).not.toContain("C4 @1:1 ");
 });
+
+it("leaves the notes of a new passage as I wrote them, where somebody else changed one of the old", () => {
+  const old = ["D5 @1:1", "B4 @1:2", "E4 @2:3", "D4 @3:1", "D4 @3:2", "G4 @3:4", "F4 @4:2", "D5 @4:4"];
+  const mine = text("A4 @1:1", "D4 @1:2", "C4 @2:1", "C5 @2:2", "D5 @2:3", "F4 @3:1", "D5 @4:1", "D4 @4:2");
+  const merged = mergeNotes(text(...old), mine, text(...old.with(4, "G4 @3:2")), "4/4");
+  expect(merged.split("\n").sort()).toEqual(mine.split("\n").sort());
+});

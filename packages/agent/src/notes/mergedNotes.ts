@@ -36,6 +36,8 @@ export function mergeNotes(
   const join = joiner([mineOf, theirsOf], meter);
 
   const usual = findUsualChange(mineOf);
+  // A new passage goes along when the others have transposed all, but not with what they did to a single note that was there.
+  const staysNew = !takesBack && isNone(findUsualChange(theirsOf));
   const gone = new Set<Line>();
   const joined = new Map<Line, string>();
   const added = new Set(own);
@@ -46,7 +48,8 @@ export function mergeNotes(
       version && (goes || isSame(changeLine(line, usual), version.line) || isSame(line, version.line));
     if (version && (other || staysDeleted)) added.delete(version.line);
     if (!other) continue;
-    if (version) joined.set(other.line, join(line, version.line, other.line));
+    if (version?.isNew && staysNew) joined.set(other.line, version.line.text);
+    else if (version) joined.set(other.line, join(line, version.line, other.line));
     // Where it is a guess, it may cost nobody's note.
     else if (!other.isGuess || isSame(line, other.line)) gone.add(other.line);
   }
@@ -175,6 +178,8 @@ interface Version {
   readonly line: Line;
   /** It may as well be a new one, where another went. */
   readonly isGuess: boolean;
+  /** Where hardly any note is left as it was, one on another beat belongs to a new passage. */
+  readonly isNew?: boolean;
 }
 
 type Versions = ReadonlyMap<Line, Version>;
@@ -184,9 +189,9 @@ export function findVersions(before: readonly Line[], after: readonly Line[]): V
   const versions = new Map<Line, Version>();
   const left = new Set(before);
   const free = new Set(after);
-  function pair(line: Line, version: Line | undefined, isGuess = false) {
+  function pair(line: Line, version: Line | undefined, isGuess = false, isNew = false) {
     if (!version) return;
-    versions.set(line, { line: version, isGuess });
+    versions.set(line, { line: version, isGuess, isNew });
     left.delete(line);
     free.delete(version);
   }
@@ -228,6 +233,7 @@ export function findVersions(before: readonly Line[], after: readonly Line[]): V
     Map.groupBy(free, ({ note }) => note && placeOf(0, note.startBeats)),
   ];
   const usual = findUsualChange(versions);
+  const isRewritten = left.size > 2 && left.size > 2 * versions.size;
   for (const line of left) {
     // Somebody may have changed one note, and then all of them.
     const awaited = changeLine(line, usual);
@@ -235,7 +241,9 @@ export function findVersions(before: readonly Line[], after: readonly Line[]): V
     const others = [...(ofPitch.get(awaited.note?.pitch) ?? []), ...(onBeat.get(place) ?? [])];
     const alike = others.filter((other) => free.has(other) && (!isGuess || differInOne(awaited, other)));
     const version = nearest(alike, (other) => distance(awaited, other));
-    if (version) pair(line, version, isGuess || !differInOne(awaited, version));
+    if (!version) continue;
+    const isOnBeat = line.note?.startBeats === version.note?.startBeats;
+    pair(line, version, isGuess || !differInOne(awaited, version), isRewritten && !isOnBeat);
   }
   return versions;
 }
