@@ -199,7 +199,7 @@ export {
   SLOWEST_TEMPO,
 } from "./restore/slowestTempo.ts";
 export { trackAfter } from "./restore/trackAfter.ts";
-export { buildTrackCreateOps } from "./restore/trackCreateOps.ts";
+export { buildTrackBesideOps, buildTrackCreateOps } from "./restore/trackCreateOps.ts";
 export { buildTrackRestoreOps } from "./restore/trackRestoreOps.ts";
 export { sameAsset } from "./sameAsset.ts";
 export { applyProjectOpsRequestSchema, projectOperationSchema, validateOps } from "./schema.ts";

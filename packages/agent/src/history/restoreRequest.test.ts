@@ -193,7 +193,10 @@ describe("clips that come back", () => {
   });
 
   it("get a new track below their own where others have taken all of their place", () => {
-    const own = edit(song, updateTrack(bass, { volume: 0.5, recordArmed: true })).now;
+    const target = { kind: "track", trackId: bass, param: "volume" } as const;
+    const lane = { id: id("f", 1), trackId: bass, target, points: [{ timeBeats: 0, value: -12 }] };
+    const sound = updateTrack(bass, { volume: 0.5, recordArmed: true });
+    const own = edit(song, sound, { type: "automation.lane.create", lane }).now;
     const { now, step } = edit(own, { type: "clip.delete", clipId: x }, { type: "clip.delete", clipId: y });
     const taken = edit(now, clip(z, 0)).now;
     const restored = undo(taken, step);
@@ -202,6 +205,8 @@ describe("clips that come back", () => {
     const { trackId } = clipIn(restored.now, x);
     expect(restored.now.tracks.map(({ name }) => name)).toEqual(["Bass", "Bass 2", "Lead"]);
     expect(trackIn(restored.now, trackId)).toMatchObject({ name: "Bass 2", volume: 0.5, recordArmed: false });
+    const copied = { trackId, target: { ...target, trackId }, points: lane.points };
+    expect(restored.now.automationLanes).toMatchObject([lane, copied]);
     const redone = undo(restored.now, restored.step!);
     expect(projectContent(redone.now)).toEqual(projectContent(taken));
     expect(projectContent(undo(redone.now, redone.step!).now)).toEqual(projectContent(restored.now));

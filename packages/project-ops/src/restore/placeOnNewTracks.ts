@@ -4,7 +4,7 @@ import { findTrack } from "../workingSnapshot.ts";
 import { buildClipRestoreOps } from "./clipRestoreOps.ts";
 import { freeName } from "./freeNames.ts";
 import { clipsCollide } from "./freeSlots.ts";
-import { buildTrackCreateOps } from "./trackCreateOps.ts";
+import { buildTrackBesideOps } from "./trackCreateOps.ts";
 import { attemptOperations, type Trial } from "./trial.ts";
 
 /**
@@ -24,13 +24,12 @@ export function placeOnNewTracks(trial: Trial, clips: readonly ClipRecord[]): st
     if (!own) continue;
     const id = crypto.randomUUID();
     const name = freeName({ id, name: own.name }, trial.snapshot.tracks);
-    // Armed like its own, it would record each take a second time.
-    const track = { ...own, id, name, orderIndex: own.orderIndex + 1, recordArmed: false, monitorEnabled: false };
+    const track = buildTrackBesideOps(own, { id, name }, trial.snapshot);
     const creations = together.map((clip) => {
       const audioState = cloneAudioStateWithoutCrossfade(clip.audioState);
       return buildClipRestoreOps({ ...clip, trackId: id, audioState }, undefined).ops;
     });
-    const refusal = attemptOperations(trial, [...buildTrackCreateOps(track), ...creations.flat()]);
+    const refusal = attemptOperations(trial, [...track, ...creations.flat()]);
     if (!refusal) placedIds.push(...together.map((clip) => clip.id));
   }
   return placedIds;

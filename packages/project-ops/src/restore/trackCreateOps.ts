@@ -1,7 +1,8 @@
 import type { ProjectOperation } from "../operationForms.ts";
 import { pickPresent } from "../recordFields/fieldTable.ts";
 import { TRACK_CONTENT, TRACK_FIELDS } from "../recordFields/trackFields.ts";
-import type { TrackRecord } from "../records.ts";
+import type { EngineProjectSnapshot, TrackRecord } from "../records.ts";
+import { rewriteAutomationTargetTrackId } from "../trackDuplicate.ts";
 
 const CREATED_FIELDS = TRACK_CONTENT.filter((field) => "create" in TRACK_FIELDS[field]);
 const SET_LATER = TRACK_CONTENT.filter((field) => !("create" in TRACK_FIELDS[field]));
@@ -19,5 +20,26 @@ export function buildTrackCreateOps(track: TrackRecord): ProjectOperation[] {
   return [
     { type: "track.create", track: { id, name, ...(trackKind && { trackKind }), ...Object.fromEntries(given) } },
     ...(Object.keys(updates).length > 0 ? [{ type: "track.update", trackId: id, updates } as const] : []),
+  ];
+}
+
+/**
+ * The operations for a new track below another one, for clips that have no room there. It sounds like that one in `heard`,
+ * with its automation, but neither records nor monitors: armed as well, it would record each take a second time.
+ */
+export function buildTrackBesideOps(
+  track: TrackRecord,
+  { id, name }: Pick<TrackRecord, "id" | "name">,
+  heard: Pick<EngineProjectSnapshot, "tracks" | "automationLanes">,
+): ProjectOperation[] {
+  const sound = heard.tracks.find((each) => each.id === track.id) ?? track;
+  const lanes = heard.automationLanes?.filter(({ trackId }) => trackId === track.id) ?? [];
+  const orderIndex = (track.orderIndex ?? 0) + 1;
+  return [
+    ...buildTrackCreateOps({ ...sound, id, name, orderIndex, recordArmed: false, monitorEnabled: false }),
+    ...lanes.map((lane): ProjectOperation => {
+      const target = rewriteAutomationTargetTrackId(lane.target, track.id, id);
+      return { type: "automation.lane.create", lane: { ...lane, id: crypto.randomUUID(), trackId: id, target } };
+    }),
   ];
 }

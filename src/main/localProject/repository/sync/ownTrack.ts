@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { type LocalProjectOperation, notesWrittenBy } from "@corvane/agent";
 import {
   applyWithFreeNames,
-  buildTrackCreateOps,
+  buildTrackBesideOps,
   type ClipRecord,
   clipsOverlap,
   createdIds,
@@ -73,7 +73,7 @@ export function onTracksOfTheirOwn(
   );
   if (displaced.size === 0) return null;
   for (const [index, tracks] of [...known, new Map<string, string>()].entries()) {
-    const { created, own } = withOwnTracks(tracks, [...displaced.values()], reached, waiting);
+    const { created, own } = withOwnTracks(tracks, [...displaced.values()], { reached, shown, waiting });
     const moved = possible.map((op): ProjectOperation => {
       const trackId = own.get(displaced.get(op)?.id ?? "");
       return trackId && op.type === "clip.create" ? { ...op, clip: { ...op.clip, trackId } } : op;
@@ -87,12 +87,17 @@ export function onTracksOfTheirOwn(
   return null;
 }
 
-/** Makes those that are missing, each like the one that it stands in for. */
+interface TrackSurroundings {
+  readonly reached: EngineProjectSnapshot;
+  readonly shown: EngineProjectSnapshot;
+  readonly waiting: readonly ProjectOperation[];
+}
+
+/** Makes those that are missing, each like the one that it stands in for, as the user has heard that. */
 function withOwnTracks(
   tracks: OwnTracks,
   originals: readonly TrackRecord[],
-  reached: EngineProjectSnapshot,
-  waiting: readonly ProjectOperation[],
+  { reached, shown, waiting }: TrackSurroundings,
 ) {
   const own = new Map(tracks);
   const names = trackNames(reached);
@@ -103,9 +108,7 @@ function withOwnTracks(
     const ownName = nameGivenBy(waiting, track.id) ?? track.name;
     const name = firstAvailableDisplayName(ownName, [...names, ownName]);
     names.push(name);
-    const orderIndex = (track.orderIndex ?? 0) + 1;
-    // Only one of the two goes on recording.
-    return buildTrackCreateOps({ ...track, id, name, orderIndex, recordArmed: false, monitorEnabled: false });
+    return buildTrackBesideOps(track, { id, name }, shown);
   });
   return { created, own };
 }

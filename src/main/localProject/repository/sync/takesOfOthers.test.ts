@@ -594,3 +594,23 @@ it("what was arranged lies on one new track when another device has filled the w
     { id: testId(63), trackId, startBeat: 16 },
   ]);
 });
+
+it("a new track for a clip sounds as the user has set the old one, before and after the clip, and moves as that does", () => {
+  const store = openSeededStore("cloud_backed", testSnapshot({ tracks: [testTrack({ name: "Keys" })], clips: [] }));
+  const target = { kind: "effectInstance", trackId: TRACK_ID, effectInstanceId: "reverb", param: "wet" } as const;
+  const lane = { id: testId(50), trackId: TRACK_ID, target, points: [{ timeBeats: 0, value: 0.4 }], enabled: true };
+  edit(store, "sound", { type: "track.update", trackId: TRACK_ID, updates: { presetId: "Piano", pan: -0.5 } });
+  edit(store, "effect", { type: "effect.add", trackId: TRACK_ID, kind: "reverb", effectInstanceId: "reverb" });
+  edit(store, "clip", newClip(60, 0));
+  edit(store, "volume", { type: "track.update", trackId: TRACK_ID, updates: { volume: 0.3 } });
+  edit(store, "lane", { type: "automation.lane.create", lane });
+  const louder: ProjectOperation = { type: "track.update", trackId: TRACK_ID, updates: { volume: 1 } };
+  expect(catchUp(store, louder, newClip(61, 0))).toHaveProperty("replayConflict");
+  resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key" });
+  const { tracks, automationLanes } = present(store);
+  const { id: trackId } = tracks[1]!;
+  expect(tracks[1]).toMatchObject({ name: "Keys 2", presetId: "Piano", pan: -0.5, volume: 0.3 });
+  expect(tracks[1]?.effects).toEqual(tracks[0]?.effects);
+  const own = { ...lane, id: expect.any(String), trackId, target: { ...target, trackId } };
+  expect(automationLanes).toEqual([own, lane]);
+});
