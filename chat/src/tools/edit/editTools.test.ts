@@ -347,6 +347,18 @@ it("says which recordings a new tempo leaves behind, and which crossfades it end
   expect((await call("edit_project", { updates: { tempo: 93, name: "Slow" } })).data).not.toHaveProperty("warnings");
 });
 
+it("says which automation meets other moments of a recording at a new tempo", async () => {
+  const { startBeat } = clipOf(3);
+  const points = [0, 1, 1.5].map((beat) => ({ timeBeats: startBeat + beat, value: beat === 1 ? -70 : 0 }));
+  const target = { kind: "track", trackId: "Track 2", param: "volume" };
+  const operations = [{ op: "create_lane", lane: { id: "cough", trackId: "Track 2", target, points } }];
+  expect(await call("edit_automation", { operations })).toMatchObject({ status: "success" });
+  const told = expect.stringMatching(/^Automation keeps its beats.+: "cough"\. .+ × 90\/120 beats behind /);
+  expect(await call("edit_project", { updates: { tempo: 90 } })).toMatchObject({
+    data: { warnings: expect.arrayContaining([told]) },
+  });
+});
+
 it("doesn't call a crossfade gone that a cut has handed on to the second part", async () => {
   const { version: expectedVersion } = clipOf(3);
   const cut = { op: "split", trackName: "Track 2", clipName: "Clip 3", expectedVersion, splitBeat: 2, name: "Part 2" };

@@ -1,4 +1,5 @@
 import { type EngineProjectSnapshot, findTrack, isAudioTrack } from "@corvane/project-ops";
+import { movingLanes } from "./unheardValues.ts";
 
 const MAX_NAMED = 5;
 
@@ -20,12 +21,33 @@ export function recordingsOutOfTime(before: EngineProjectSnapshot, after: Engine
   const named = recordings.slice(0, MAX_NAMED).join(", ") + more;
   const [oldTempo, tempo] = [before.project.tempo, after.project.tempo];
   const outOfTime = `Recordings keep their own speed, and may no longer fit the beat at ${tempo} BPM: ${named}.`;
-  if (startBeats.size < 2) return [outOfTime];
+  const lanes = lanesBesideTheSound(before, after);
+  if (startBeats.size < 2) return [outOfTime, ...lanes];
   // Counted from the take itself: what plays before it keeps its beats, and the take has to come in behind that.
   const shifted =
     "Each still begins at its beat, as hits and loops should. But what was played in one go, such as a voice to its guitar " +
     "or the pieces of one take, no longer runs together: leave the first clip of it at its beat F, and move the others to " +
     `F + (startBeat - F) × ${tempo}/${oldTempo}, with three decimals, in one call. If it last ran together at another ` +
     `tempo than ${oldTempo}, divide by that one.`;
-  return [`${outOfTime} ${shifted}`];
+  return [`${outOfTime} ${shifted}`, ...lanes];
+}
+
+/** Points keep their beats: what mutes a cough would let it through, and mute a word. */
+function lanesBesideTheSound(before: EngineProjectSnapshot, after: EngineProjectSnapshot): string[] {
+  const lanes = movingLanes(after).filter(({ trackId, points }) => {
+    const track = trackId && findTrack(after, trackId);
+    if (!track || !isAudioTrack(track)) return false;
+    const clips = before.clips.filter((clip) => clip.trackId === trackId);
+    // The first point mostly says only what holds until the next one.
+    return points
+      .slice(1)
+      .some(({ timeBeats }) =>
+        clips.some(({ startBeat, lengthBeats }) => timeBeats > startBeat && timeBeats < startBeat + lengthBeats),
+      );
+  });
+  if (lanes.length === 0) return [];
+  const names = lanes.map(({ id }) => `"${id}"`).join(", ");
+  return [
+    `Automation keeps its beats, and now meets other moments of these recordings: ${names}. Points that were made for a moment of the sound, as to mute a noise, belong (timeBeats - startBeat) × ${after.project.tempo}/${before.project.tempo} beats behind the start of their clip.`,
+  ];
 }
