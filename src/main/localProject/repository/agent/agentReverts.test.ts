@@ -1140,6 +1140,18 @@ describe("taking the agent's changes back", () => {
     expect(look()).toEqual(before);
   });
 
+  it("says that a take on a new track is deleted with it, also when the changes have moved it", () => {
+    const { apply, revert } = openSong();
+    apply("track", createTrack);
+    const clip = { id: testId(60), trackId: NEW_TRACK_ID, startBeat: 0, lengthBeats: 4 };
+    apply("user", { type: "clip.create", clip });
+    apply("later", { type: "clip.move", clipId: clip.id, startBeat: 4 });
+    apply("own", { type: "clip.create", clip: { ...clip, id: testId(61), startBeat: 12 } });
+    const result = revert(["own", "later", "track"]);
+    const going = "affectedEntities" in result && result.affectedEntities.filter(({ goesWithTrack }) => goesWithTrack);
+    expect(going).toEqual([{ entityType: "clip", entityId: clip.id, goesWithTrack: true }]);
+  });
+
   it("deletes what the user has sung or played for the agent only when it is forced", () => {
     const { store, apply, revert, look } = openSong();
     const before = look();

@@ -59,12 +59,14 @@ export function findEntitiesGoingWithTracks(
   changes: readonly Pick<RevertibleReceipt, "inverse">[],
   { clips, automationLanes = [] }: EngineProjectSnapshot,
 ): RevertedEntity[] {
-  const own = new Set<string>();
-  const isNewTrack = new Map<string | null, boolean>();
+  // Where the changes found what they touched first: nowhere, if they have made it.
+  const foundOn = new Map<string, string | null | undefined>();
+  const isNewTrack = new Map<string | null | undefined, boolean>();
   for (const { inverse } of changes) {
     const { beforeSnapshots: before, afterSnapshots: after } = inverse;
     for (const side of [before, after]) {
-      for (const id of [...Object.keys(side.clips), ...Object.keys(side.automationLanes)]) own.add(id);
+      for (const id of Object.keys(side.clips)) foundOn.set(id, before.clips[id]?.trackId);
+      for (const id of Object.keys(side.automationLanes)) foundOn.set(id, before.automationLanes[id]?.trackId);
       for (const id of Object.keys(side.tracks)) isNewTrack.set(id, !before.tracks[id]);
     }
   }
@@ -73,7 +75,9 @@ export function findEntitiesGoingWithTracks(
     entities: readonly { readonly id: string; readonly trackId: string | null }[],
   ) =>
     entities.flatMap(({ id, trackId }): RevertedEntity[] =>
-      isNewTrack.get(trackId) && !own.has(id) ? [{ entityType, entityId: id, goesWithTrack: true }] : [],
+      isNewTrack.get(trackId) && isNewTrack.get(foundOn.has(id) ? foundOn.get(id) : trackId)
+        ? [{ entityType, entityId: id, goesWithTrack: true }]
+        : [],
     );
   return [...putSince("clip", clips), ...putSince("automation_lane", automationLanes)];
 }
