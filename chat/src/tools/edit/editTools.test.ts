@@ -353,7 +353,7 @@ it("says which automation meets other moments of a recording at a new tempo", as
   const target = { kind: "track", trackId: "Track 2", param: "volume" };
   const operations = [{ op: "create_lane", lane: { id: "cough", trackId: "Track 2", target, points } }];
   expect(await call("edit_automation", { operations })).toMatchObject({ status: "success" });
-  const told = expect.stringMatching(/^Automation keeps its beats.+: "cough"\. .+ × 90\/120 beats behind /);
+  const told = expect.stringMatching(/^These lanes keep their beats.+: "cough"\. .+ × 90\/120 beats behind /);
   expect(await call("edit_project", { updates: { tempo: 90 } })).toMatchObject({
     data: { warnings: expect.arrayContaining([told]) },
   });

@@ -48,6 +48,6 @@ function lanesBesideTheSound(before: EngineProjectSnapshot, after: EngineProject
   if (lanes.length === 0) return [];
   const names = lanes.map(({ id }) => `"${id}"`).join(", ");
   return [
-    `Automation keeps its beats, and now meets other moments of these recordings: ${names}. Points that were made for a moment of the sound, as to mute a noise, belong (timeBeats - startBeat) × ${after.project.tempo}/${before.project.tempo} beats behind the start of their clip.`,
+    `These lanes keep their beats, and now meet other moments of their recordings: ${names}. Points that were made for a moment of the sound, as to mute a noise, belong (timeBeats - startBeat) × ${after.project.tempo}/${before.project.tempo} beats behind the start of their clip.`,
   ];
 }
