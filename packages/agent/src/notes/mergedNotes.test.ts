@@ -281,9 +281,14 @@ it("brings back no note that a text has left out", () => {
   expect(mergeNotes("", `${left}\nN: E4 @1:3 → 1`, "N: D4 @1:2 → 1", "4/4")).not.toContain("C4 @1:1 ");
 });
 
-it("leaves the notes of a new passage as I wrote them, where somebody else changed one of the old", () => {
+it("leaves the notes of a new passage as I wrote them, where somebody else changed one of the old, or takes that back", () => {
   const old = ["D5 @1:1", "B4 @1:2", "E4 @2:3", "D4 @3:1", "D4 @3:2", "G4 @3:4", "F4 @4:2", "D5 @4:4"];
   const mine = text("A4 @1:1", "D4 @1:2", "C4 @2:1", "C5 @2:2", "D5 @2:3", "F4 @3:1", "D5 @4:1", "D4 @4:2");
   const merged = mergeNotes(text(...old), mine, text(...old.with(4, "G4 @3:2")), "4/4");
   expect(merged.split("\n").sort()).toEqual(mine.split("\n").sort());
+
+  const few = ["E5 @1:1", "E4 @1:4", "B4 @2:3", "E5 @2:4", "E5 @3:4", "D5 @4:1", "E5 @4:3"];
+  const part = text("E5 @1:3", "A4 @2:1", "C5 @2:2", "C5 @3:2");
+  const left = mergeNotes(text(...few.with(1, "A4 @1:4")), part, text(...few), "4/4", { takesBack: "theirs" });
+  expect(left.split("\n").sort()).toEqual(part.split("\n").sort());
 });

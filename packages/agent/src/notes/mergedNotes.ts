@@ -37,7 +37,7 @@ export function mergeNotes(
 
   const usual = findUsualChange(mineOf);
   // A new passage goes along when the others have transposed all, but not with what they did to a single note that was there.
-  const staysNew = !takesBack && isNone(findUsualChange(theirsOf));
+  const staysNew = isNone(findUsualChange(theirsOf));
   const gone = new Set<Line>();
   const joined = new Map<Line, string>();
   const added = new Set(own);
