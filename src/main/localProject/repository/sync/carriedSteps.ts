@@ -283,7 +283,16 @@ function carriedOver(
     return { ...known[name], ...carried[name], tracks: tracks[name], clips: clips[name], automationLanes: lanes[name] };
   };
   const after = side("after");
-  return { ...carried, before: side("before"), after: { ...after, tracks: { ...after.tracks, ...own } } };
+  const ownLanes = Object.entries(carried.after.automationLanes).filter(([, lane]) => own[lane.trackId ?? ""]);
+  return {
+    ...carried,
+    before: side("before"),
+    after: {
+      ...after,
+      tracks: { ...after.tracks, ...own },
+      automationLanes: { ...after.automationLanes, ...Object.fromEntries(ownLanes) },
+    },
+  };
 }
 
 /** Others have made the same cut: whoever undoes theirs leaves the piece, but for what was done with it along with the cut. */

@@ -12,6 +12,7 @@ import {
   createdIds,
   type EngineProjectSnapshot,
   exists,
+  findAutomationLane,
   findClip,
   findTrack,
   isDeletion,
@@ -221,7 +222,7 @@ export function rebasePendingOperations(
   const undecided = locallyCreatedIds(conflictedOps);
   const isTold = ({ id }: SavedEntity) => !undecided.has(id);
   const isLost = ({ entry: { ops } }: { readonly entry: LocalProjectOperation }) =>
-    !isBackWith(saved, ops) &&
+    !isBackWith(saved, ops, shown) &&
     ops.flatMap(targetsOf).some((target) => {
       // What the user has deleted since is missed by nobody, unless it is back in another clip.
       const isMissed = !former || exists(former.workingSnapshot, target) || uncut.has(target.id);
@@ -253,10 +254,17 @@ function withoutOwnDeletions(store: LocalProjectStore, former: EngineProjectSnap
 
 const idOf = ({ id, clientOpId = id }: LocalProjectOperation): string => clientOpId;
 
-/** A track comes back as it was last seen here: armed for the take that it comes back for, and with its new effects. */
-function isBackWith(saved: readonly SavedWork[], ops: readonly ProjectOperation[]): boolean {
+/** A track comes back as it was last seen here: armed for the take that it comes back for, with its new effects and points. */
+function isBackWith(
+  saved: readonly SavedWork[],
+  ops: readonly ProjectOperation[],
+  former: EngineProjectSnapshot,
+): boolean {
   const returned = new Set(saved.flatMap(({ returnedTracks }) => returnedTracks.map(({ id }) => id)));
-  return ops.every((op) => SETTINGS_OF_TRACKS.test(op.type) && "trackId" in op && returned.has(op.trackId ?? ""));
+  return ops.every((op) => {
+    if ("laneId" in op) return returned.has(findAutomationLane(former, op.laneId)?.trackId ?? "");
+    return SETTINGS_OF_TRACKS.test(op.type) && "trackId" in op && returned.has(op.trackId ?? "");
+  });
 }
 
 const SETTINGS_OF_TRACKS = /^(track\.update|effect\..+|device\..+)$/;

@@ -62,7 +62,9 @@ export function returnTracksFor(
     names.push(name);
     return { ...track, name };
   });
-  const ids = { tracks: renamed.map(({ id }) => id), clips: [], automationLanes: [] };
+  // Those that only waiting entries make come with these.
+  const lanes = known.confirmedSnapshot.automationLanes?.filter(({ trackId }) => missing.has(trackId ?? "")) ?? [];
+  const ids = { tracks: renamed.map(({ id }) => id), clips: [], automationLanes: lanes.map(({ id }) => id) };
   const recreation = recreateMissingOps({ ...former, tracks: renamed }, ids);
   // The room that the take needed was made by cutting clips that have gone with the track.
   const wanted = [...recreation, ...ops];

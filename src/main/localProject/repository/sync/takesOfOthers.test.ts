@@ -66,6 +66,17 @@ describe("a take on a track that another device has deleted", () => {
     expect(sentTypes(store, "take")).toEqual(["track.create", "clip.create"]);
   });
 
+  it("is kept with the track's automation, also with points that were set before it", () => {
+    const target = { kind: "track", trackId: TRACK_ID, param: "volume" } as const;
+    const lane = { id: testId(50), trackId: TRACK_ID, target, points: [{ timeBeats: 0, value: -12 }], enabled: true };
+    const points = [{ timeBeats: 4, value: -20 }];
+    const store = openSeededStore("cloud_backed", testSnapshot({ clips: [testClip()], automationLanes: [lane] }));
+    edit(store, "points", { type: "automation.points.replace", laneId: lane.id, points });
+    edit(store, "take", newClip(60, 32));
+    expect(catchUp(store, deleteTrack)).not.toHaveProperty("droppedOperations");
+    expect(present(store).automationLanes).toEqual([{ ...lane, points }]);
+  });
+
   it("is kept when the track comes back by another way, too", () => {
     const store = openSeededStore("cloud_backed", testSnapshot({ clips: [testClip()] }));
     edit(store, "take", { type: "clip.delete", clipId }, newClip(60, 0));
@@ -613,4 +624,10 @@ it("a new track for a clip sounds as the user has set the old one, before and af
   expect(tracks[1]?.effects).toEqual(tracks[0]?.effects);
   const own = { ...lane, id: expect.any(String), trackId, target: { ...target, trackId } };
   expect(automationLanes).toEqual([own, lane]);
+  const bases = [store.historySteps.recall(PROJECT_ID, "clip")!];
+  const command = { kind: "history.restore", direction: "undo", bases, clientOpIds: ["clip"] } as const;
+  expect(applyResolvedCommand(store, { projectId: PROJECT_ID, clientOpId: "undo", command })).toMatchObject({
+    skipped: 0,
+  });
+  expect(present(store)).toMatchObject({ tracks: [{ name: "Keys" }], automationLanes: [lane] });
 });
