@@ -45,7 +45,7 @@ const tools: [string, string[], object[], object[]][] = [
   ["set_transport", ["inspect_transport", "edit_project"], [{ action: "stop" }], [{}, { action: "seek" }]],
   [
     "request_media_action",
-    ["inspect_export_readiness", "edit_tracks"],
+    ["inspect_export_readiness", "edit_tracks", "transform_midi"],
     [{ action: "record_midi", trackName: "Keys", quantization: 0.5 }],
     [
       { action: "record_midi", trackName: "Keys", quantization: 0.75 },
