@@ -291,4 +291,8 @@ it("leaves the notes of a new passage as I wrote them, where somebody else chang
   const part = text("E5 @1:3", "A4 @2:1", "C5 @2:2", "C5 @3:2");
   const left = mergeNotes(text(...few.with(1, "A4 @1:4")), part, text(...few), "4/4", { takesBack: "theirs" });
   expect(left.split("\n").sort()).toEqual(part.split("\n").sort());
+
+  const line = ["B3 @1:1", "B3 @1:3", "B3 @2:1", "B3 @2:3"];
+  const bass = text("F#4 @1:2", "F#4 @1:4");
+  expect(mergeNotes(text(...line), bass, text(...line.with(1, "C#4 @1:3")), "4/4")).toBe(bass);
 });

@@ -203,6 +203,8 @@ export function findVersions(before: readonly Line[], after: readonly Line[]): V
 
   /** "isOneOfMany": others of them may have gone elsewhere. A chord goes as a whole, though it may share notes with the next. */
   function pairNotes(shift: Shift, isOneOfMany: boolean) {
+    const [known, most] = [versions.size, Math.max(left.size, free.size)];
+    const isOnePitch = new Set([...left].map(({ note }) => note?.pitch)).size === 1;
     const notes = Map.groupBy([...free].filter(isNoteLine), ({ note }) => placeOf(note.pitch, note.startBeats));
     const chords = Map.groupBy([...left].filter(isNoteLine), ({ note }) => placeOf(0, note.startBeats));
     for (const chord of chords.values()) {
@@ -218,6 +220,10 @@ export function findVersions(before: readonly Line[], after: readonly Line[]): V
       if (isOneOfMany && 2 * found.length < chord.length) continue;
       for (const { line, version } of found) if (free.has(version)) pair(line, version);
     }
+    // Some notes of a line on one pitch fall on those of a new one by chance.
+    const found = [...versions].slice(known);
+    if (!isOnePitch || shift.beats === 0 || 4 * found.length > 3 * most) return;
+    for (const [line, version] of found) pair(line, version.line, false, true);
   }
 
   for (let turn = 0; turn < MOST_SHIFTS; turn++) {
