@@ -20,8 +20,8 @@ export interface MidiTrack {
   readonly programs: ReadonlyMap<number, number>;
   /** Those that it makes play drums, beside the one that always does. */
   readonly drumChannels: ReadonlySet<number>;
-  /** Those whose bank holds drums if the file is meant for XG; elsewhere it holds other instruments. */
-  readonly xgDrumChannels: ReadonlySet<number>;
+  /** The banks of drums that channels ask for, of which `XG_DRUMS` holds other instruments unless the file is meant for XG. */
+  readonly drumBanks: ReadonlyMap<number, number>;
   readonly isXg: boolean;
   /** It holds notes with the sustain pedal or bends them, which no clip can. */
   readonly usesPedalOrWheel: boolean;
@@ -82,7 +82,9 @@ const SUSTAIN_PEDAL = 64;
 /** From here up a pedal is down, and here a wheel or a pan is at rest. */
 const MIDDLE = 64;
 
-const XG_DRUMS = 127;
+export const XG_DRUMS = 127;
+/** That of GM2, and of many keyboards that play a song's percussion beside its drums. */
+const GM2_DRUMS = 120;
 
 const TRACK_NAME = 0x03;
 const END_OF_TRACK = 0x2f;
@@ -150,7 +152,7 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
   const channels = new Set<number>();
   const programs = new Map<number, number>();
   const drumChannels = new Set<number>();
-  const xgDrumChannels = new Set<number>();
+  const drumBanks = new Map<number, number>();
   let isXg = false;
   const tempos: TempoEvent[] = [];
   const meters: MeterEvent[] = [];
@@ -209,8 +211,8 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
       presentPrograms.set(channel, first);
     }
     if (kind === CONTROL_CHANGE && first === BANK && !firstNoteTicks.has(channel)) {
-      if (second === XG_DRUMS) xgDrumChannels.add(channel);
-      else xgDrumChannels.delete(channel);
+      if (second === XG_DRUMS || second === GM2_DRUMS) drumBanks.set(channel, second);
+      else drumBanks.delete(channel);
     }
     if (kind === CONTROL_CHANGE && first === SUSTAIN_PEDAL && second >= MIDDLE) usesPedalOrWheel = true;
     if (kind === PITCH_WHEEL && second !== MIDDLE) usesPedalOrWheel = true;
@@ -233,7 +235,7 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
     keys: keys.subarray(0, noteCount),
     velocities: velocities.subarray(0, noteCount),
   };
-  const used = { usesPedalOrWheel, volumes, usesPan, changesProgram, drumChannels, xgDrumChannels, isXg };
+  const used = { usesPedalOrWheel, volumes, usesPan, changesProgram, drumChannels, drumBanks, isXg };
   return { track: { name, channels, programs, ...used, endTicks: ticks, notes, tempos, meters }, ended };
 }
 

@@ -184,6 +184,7 @@ describe("a part", () => {
     ["XG takes its sound from the drums", [XG_ON, [0xba, 0, 127]], true],
     ["XG takes it from elsewhere in the end", [XG_ON, [0xba, 0, 127], [0xba, 0, 0]], false],
     ["it uses the same bank without XG", [[0xba, 0, 127]], false],
+    ["GM2 takes its sound from the drums", [[0xba, 0, 120]], true],
   ])("is percussion on channel 11 or not: %s", (_, kits, percussion) => {
     const setup = track(...kits.map((bytes): [number, ...number[]] => [0, ...bytes]));
     const bytes = midiBytes([setup, track(program(8, 11), ...note(480, 480, 70, 100, 11))]);

@@ -1,5 +1,5 @@
 import { drumKitOfProgram, GENERAL_MIDI_PROGRAMS } from "./generalMidiPrograms.ts";
-import { channelOfKey, type MidiTrack, type NoteEvents } from "./midiEvents.ts";
+import { channelOfKey, type MidiTrack, type NoteEvents, XG_DRUMS } from "./midiEvents.ts";
 
 /** What one part plays. */
 export interface PartEvents {
@@ -69,8 +69,9 @@ const playsOnMany = ({ keys }: NoteEvents): boolean =>
 /** Many keyboards and sound modules play a second drum kit beside the usual channel's. */
 function drumChannels(tracks: readonly MidiTrack[]): ReadonlySet<number> {
   const isXg = tracks.some((track) => track.isXg);
-  const named = tracks.flatMap((track) => [...track.drumChannels, ...(isXg ? track.xgDrumChannels : [])]);
-  return new Set([PERCUSSION_CHANNEL - 1, ...named]);
+  const named = tracks.flatMap(({ drumChannels }) => [...drumChannels]);
+  const banks = tracks.flatMap(({ drumBanks }) => [...drumBanks]).filter(([, bank]) => isXg || bank !== XG_DRUMS);
+  return new Set([PERCUSSION_CHANNEL - 1, ...named, ...banks.map(([channel]) => channel)]);
 }
 
 export function midiPartTrack(part: PartEvents): MidiPartTrack {
