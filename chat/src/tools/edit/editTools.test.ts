@@ -669,6 +669,12 @@ it("speaks of automation that stays behind also when one call cuts a part out, a
   };
   const recording = { trackName: "Track 2", clipName: "Clip 3", expectedVersion: clipOf(3).version };
   expect(await warned({ op: "audio_trim_left", ...recording, sourceDurationSeconds: 1 })).toEqual([]);
+  // A cough that is muted is heard as soon as the recording is moved a little.
+  const { startBeat, version } = clipOf(3);
+  const cough = { op: "add_point", laneId: "pan-2", point: { timeBeats: startBeat + 0.5, value: 0.5 } };
+  await call("edit_automation", { operations: [cough] });
+  const earlier = { op: "move", ...recording, expectedVersion: version, startBeat: startBeat - 0.3 };
+  expect(await warned(earlier)).toEqual([expect.stringContaining('"pan-2".')]);
   const [trackName, expectedVersion] = ["Track 1", clipOf(1).version];
   expect(
     await warned(

@@ -130,7 +130,10 @@ function pointsLeftBehind(ops: readonly ProjectOperation[], after: State, before
     if (!former) return [];
     // In a clip that is only trimmed, the music stays where it was: its edges don't move the same way.
     const shift = clip.startBeat - former.startBeat;
-    const isMoved = shift * (shift + clip.lengthBeats - former.lengthBeats) >= 1 || clip.trackId !== former.trackId;
+    // Notes may lie a little beside their points. What mutes a cough has to meet it.
+    const least = clip.audioState ? 0.05 : 1;
+    const isMoved =
+      shift * (shift + clip.lengthBeats - former.lengthBeats) >= least ** 2 || clip.trackId !== former.trackId;
     return isMoved ? [former, clip] : [];
   });
   const left = [...copied, ...moved];
