@@ -116,7 +116,6 @@ it.each([
   [{ scale: " minor" }, { scale: "Minor" }],
   [{ tempo: 120.5 }, "Invalid tempo: must be an integer between 20 and 300"],
   [{ timeSignature: " 6/8 " }, { timeSignature: "6/8" }],
-  [{ quantization: 0.333 }, { quantization: 0.333333 }],
   [{ timeSignature: "6/8/2" }, 'Expected format: "beats/noteValue" (e.g., "4/4", "3/4")'],
   [{ timeSignature: "0/4" }, /must be positive integers$/],
   [{ timeSignature: "5/4" }, "Unsupported time signature: 5/4. Supported: 4/4, 3/4, 6/8, 9/8, 12/8"],

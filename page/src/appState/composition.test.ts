@@ -56,7 +56,13 @@ it("publishes a project's record to everything that shows it, and the open one's
   });
 
   projectMetadataPublisher.publishActiveProject("one");
-  projectMetadataPublisher.publishProjectMetadata("one", { ...record, loopStart: 4, loopEnd: 2, tempo: 80 });
+  projectMetadataPublisher.publishProjectMetadata("one", {
+    ...record,
+    loopStart: 4,
+    loopEnd: 2,
+    tempo: 80,
+    quantization: 0.66,
+  });
   expect(studio.readTransport()).toEqual({
     tempo: 80,
     loopStart: 4,
@@ -66,7 +72,7 @@ it("publishes a project's record to everything that shows it, and the open one's
   });
   expect(studio.store.getState()).toMatchObject({
     projectName: "New",
-    activeCompositionSettings: { timeSignature: "6/8", tempo: 80 },
+    activeCompositionSettings: { timeSignature: "6/8", tempo: 80, quantization: 2 / 3 },
   });
   projectMetadataPublisher.applyProjectCatalogView("one", { name: "Newest", tags: ["a"] });
   expect(studio.store.getState()).toMatchObject({ projectName: "Newest", projects: [{ tags: ["a"] }, {}] });

@@ -1,6 +1,7 @@
 // The one place where a project's record reaches the project list, the session, the settings and the transport.
 
 import { getDefaultLoopEndBeats } from "@corvane/agent";
+import { exactGridBeats } from "@corvane/midi-shared";
 import { clampLoopRange, clampMasterVolumeDb, type ProjectMetadataRecord } from "@corvane/project-ops";
 import { batchAppViewUpdates } from "./appView.ts";
 import { compositionSettingsKey, mergeCompositionSettings } from "./compositionSettings.ts";
@@ -79,7 +80,7 @@ function settingsOf(
     selectedKey: record.key ?? compositionDefaults.selectedKey,
     selectedScale: record.scale ?? compositionDefaults.selectedScale,
     timeSignature: record.timeSignature ?? compositionDefaults.timeSignature,
-    quantization: record.quantization ?? compositionDefaults.quantization,
+    quantization: exactGridBeats(record.quantization ?? compositionDefaults.quantization),
   });
 }
 

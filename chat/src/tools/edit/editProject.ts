@@ -7,7 +7,7 @@ import {
   SCALES,
   TIME_SIGNATURE_OPTIONS,
 } from "@corvane/agent-contracts";
-import { exactGridBeats, normalizeRavoScript } from "@corvane/midi-shared";
+import { normalizeRavoScript } from "@corvane/midi-shared";
 import { type AgentProjectSnapshot, listProjectClips } from "@corvane/page/project/read";
 import { applyProjectOperations, indexById, ProjectOpError, type ProjectOperation } from "@corvane/project-ops";
 import { pickDefined } from "@corvane/sound-catalog";
@@ -84,7 +84,6 @@ export const normalizeProjectUpdates = (updates: EditProjectUpdates): EditProjec
     key: ifGiven(updates.key, keyNamed),
     scale: ifGiven(updates.scale, scaleNamed),
     timeSignature: ifGiven(updates.timeSignature, offeredTimeSignature),
-    quantization: ifGiven(updates.quantization, exactGridBeats),
   }),
 });
 

@@ -1,5 +1,5 @@
 import { inspectProjectInputSchema, STUDIO_CAPABILITY_CLASSIFICATIONS } from "@corvane/agent-contracts";
-import { parseMeterInfo } from "@corvane/midi-shared";
+import { normalizeEngineTimingBeats, parseMeterInfo } from "@corvane/midi-shared";
 import { type AgentProjectSnapshot, listProjectClips, listProjectTrackIds } from "@corvane/page/project/read";
 import { clampMasterVolumeDb } from "@corvane/project-ops";
 import { pickDefined } from "@corvane/sound-catalog";
@@ -89,7 +89,9 @@ function loopOf({ loopStart, loopEnd, loopEnabled }: AgentProjectSnapshot, missi
 }
 
 function gridOf({ quantization }: AgentProjectSnapshot, missing: Missing) {
-  if (finite(quantization) !== undefined) return { quantization };
+  const grid = finite(quantization);
+  // As the agent may give it to quantize notes.
+  if (grid !== undefined) return { quantization: normalizeEngineTimingBeats(grid) };
   missing.omit(
     "grid.quantization",
     "GRID_UNAVAILABLE",

@@ -224,13 +224,13 @@ test("sixteenths of one pitch are loosened against each other, and can be tighte
 });
 
 test("triplets stay on their beats in a long clip, however the grid is rounded", () => {
-  const late = "N: C4 @1:1.35 → 0.25\nN: C4 @32:4.69 → 0.25";
+  const late = "N: C4 @1:1.35 → 0.25\nN: C4 @32:4.69 → 0.25\nN: C4 @33:1.02 → 0.25";
   for (const gridBeats of [0.33, 0.333, 0.333333]) {
-    const result = applyMidiTransform(late, [{ op: "quantize", target: all, gridBeats }]);
-    if (!result.ok) throw new Error(JSON.stringify(result.errors));
-    expect(result.notes[0]!.startBeats).toBeCloseTo(1 / 3, 3);
-    expect(result.notes[1]!.startBeats).toBeCloseTo(127 + 2 / 3, 3);
+    expect(applyMidiTransform(late, [{ op: "quantize", target: all, gridBeats }])).toMatchObject({
+      ok: true,
+      notes: [{ startBeats: 0.333333 }, { startBeats: 127.666667 }, { startBeats: 128 }],
+    });
   }
   const fives = applyMidiTransform(late, [{ op: "quantize", target: all, gridBeats: 0.2 }]);
-  expect(fives).toMatchObject({ ok: true, notes: [{ startBeats: 0.4 }, { startBeats: 127.6 }] });
+  expect(fives).toMatchObject({ ok: true, notes: [{ startBeats: 0.4 }, { startBeats: 127.6 }, { startBeats: 128 }] });
 });

@@ -1,7 +1,6 @@
 import { isNonEmptyText } from "@corvane/sound-catalog";
 import { SHORTEST_EDITED_PIECE_BEATS } from "../ravoscript/overlaps.ts";
 import type { MeterOrUnits } from "../ravoscript/timeSignature.ts";
-import { exactGridBeats } from "../ravoscript/timingGrid.ts";
 import { type MidiEditResult, midiEditIssue, refuse, refused } from "./editIssue.ts";
 import {
   decodeEngineSnapshot,
@@ -143,12 +142,7 @@ function lowerOperation(
     case "transpose":
       return { kind: "transpose", noteIds, semitones: operation.semitones };
     case "quantize":
-      return {
-        kind: "quantize",
-        noteIds,
-        gridBeats: exactGridBeats(operation.gridBeats),
-        strength: operation.strength,
-      };
+      return { kind: "quantize", noteIds, gridBeats: operation.gridBeats, strength: operation.strength };
     case "humanize": {
       const { seed, timingBeats, velocityAmount } = operation;
       // A quarter beat apart, none of a hi-hat's sixteenths could move against another: all would only be late.

@@ -1,4 +1,4 @@
-import { normalizeEngineTimingBeats } from "../ravoscript/timingGrid.ts";
+import { exactGridBeats, normalizeEngineTimingBeats } from "../ravoscript/timingGrid.ts";
 import { type MidiEditIssue, type MidiEditResult, midiEditIssue, refuse, refused } from "./editIssue.ts";
 import { type EngineNote, frozenNotes, type NoteOperation } from "./engineTypes.ts";
 import { humanizeNotes } from "./humanize.ts";
@@ -49,7 +49,7 @@ function applyOperation(working: WorkingNotes, operation: NoteOperation, path: s
       return changeSelected(working, operation.noteIds, path, (selected) =>
         selected.map((note) => ({
           ...note,
-          startBeats: quantizeStart(note.startBeats, operation.gridBeats, operation.strength),
+          startBeats: quantizeStart(note.startBeats, exactGridBeats(operation.gridBeats), operation.strength),
         })),
       );
     case "humanize":

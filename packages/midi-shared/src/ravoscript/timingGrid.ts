@@ -8,8 +8,11 @@ export function normalizeEngineTimingBeats(beats: number): number {
   return Math.round(beats * ENGINE_TIMING_SCALE) / ENGINE_TIMING_SCALE + 0;
 }
 
-/** A grid of triplets has no last decimal: one of 0.333 would be an eighth of a beat too early after 32 bars. */
+/**
+ * The agent writes a grid of triplets rounded. One of 0.333 would be an eighth of a beat too early after 32 bars, and one of
+ * 0.333333 would still put what begins a bar into the bar before.
+ */
 export function exactGridBeats(gridBeats: number): number {
-  const exact = normalizeEngineTimingBeats(Math.round(gridBeats * 12) / 12);
-  return exact > 0 && Math.abs(exact - gridBeats) < 0.004 ? exact : gridBeats;
+  const exact = Math.round(gridBeats * 12) / 12;
+  return exact > 0 && Math.abs(exact - gridBeats) < 0.007 ? exact : gridBeats;
 }
