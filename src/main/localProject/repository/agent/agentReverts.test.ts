@@ -1140,16 +1140,37 @@ describe("taking the agent's changes back", () => {
     expect(look()).toEqual(before);
   });
 
-  it("says that a take on a new track is deleted with it, also when the changes have moved it", () => {
+  const take = { id: testId(60), name: "Take", trackId: NEW_TRACK_ID, startBeat: 40, lengthBeats: 4 };
+  const goes = { goesWithTrack: true };
+  it.each<[string, ProjectOperation, object]>([
+    ["moved it", { type: "clip.move", clipId: take.id, startBeat: 44 }, goes],
+    ["put it elsewhere", { type: "clip.transfer", clipId: take.id, trackId: LEAD_ID }, goes],
+    ["deleted it", { type: "clip.delete", clipId: take.id }, { deletedName: "Take" }],
+  ])("says that a take on a new track goes with it, also when the changes have %s", (_, change, told) => {
+    const { apply, revert, look } = openSong();
+    const before = look();
+    apply("track", createTrack);
+    apply("user", { type: "clip.create", clip: take });
+    apply("later", change);
+    apply("own", { type: "clip.create", clip: { ...take, id: testId(61), name: "Own", startBeat: 12 } });
+    const result = revert(["own", "later", "track"]);
+    const affected = "affectedEntities" in result ? result.affectedEntities : [];
+    expect(affected.filter(({ entityType }) => entityType === "clip")).toEqual([
+      { entityType: "clip", entityId: take.id, ...told },
+    ]);
+    expect(affected.filter(({ entityId }) => entityId === LEAD_ID)).toEqual([]);
+    expect(revert(["own", "later", "track"], "force")).toMatchObject({ status: "reverted" });
+    expect(look()).toEqual(before);
+  });
+
+  it("says so of a clip that the user has put there after the changes had moved it", () => {
     const { apply, revert } = openSong();
     apply("track", createTrack);
-    const clip = { id: testId(60), trackId: NEW_TRACK_ID, startBeat: 0, lengthBeats: 4 };
-    apply("user", { type: "clip.create", clip });
-    apply("later", { type: "clip.move", clipId: clip.id, startBeat: 4 });
-    apply("own", { type: "clip.create", clip: { ...clip, id: testId(61), startBeat: 12 } });
-    const result = revert(["own", "later", "track"]);
-    const going = "affectedEntities" in result && result.affectedEntities.filter(({ goesWithTrack }) => goesWithTrack);
-    expect(going).toEqual([{ entityType: "clip", entityId: clip.id, goesWithTrack: true }]);
+    apply("moved", { type: "clip.move", clipId: CLIP_ID, startBeat: 8 });
+    apply("user", { type: "clip.transfer", clipId: CLIP_ID, trackId: NEW_TRACK_ID });
+    expect(revert(["moved", "track"])).toMatchObject({
+      affectedEntities: expect.arrayContaining([{ entityType: "clip", entityId: CLIP_ID, goesWithTrack: true }]),
+    });
   });
 
   it("deletes what the user has sung or played for the agent only when it is forced", () => {

@@ -40,6 +40,8 @@ export function findGoneEntities(
     return [...left].flatMap(([entityId, deletedName]): GoneEntity[] => {
       const returningName = found.get(entityId);
       const isNew = returningName === undefined;
+      // It goes, and nothing can come back to it.
+      if (isNew) trackIds.delete(entityId);
       if (present.has(entityId)) return [];
       if (deletedName !== undefined) return [{ entity: { entityType, entityId, deletedName }, isOwn: isNew }];
       if (isNew) return [];
@@ -54,32 +56,41 @@ export function findGoneEntities(
   });
 }
 
-/** What others have put since on tracks that the changes had made: it would be deleted with them. */
+interface GoingEntity {
+  readonly entity: RevertedEntity;
+  readonly trackId: string;
+}
+
+/** What others have put on tracks that the changes had made: it would be deleted with them. */
 export function findEntitiesGoingWithTracks(
   changes: readonly Pick<RevertibleReceipt, "inverse">[],
   { clips, automationLanes = [] }: EngineProjectSnapshot,
-): RevertedEntity[] {
-  // Where the changes found what they touched first: nowhere, if they have made it.
-  const foundOn = new Map<string, string | null | undefined>();
-  const isNewTrack = new Map<string | null | undefined, boolean>();
+): GoingEntity[] {
+  // Where what the changes have touched lies once they are taken back: nowhere, if they have made it.
+  const places = new Map<string, string | null | undefined>();
+  const isNewTrack = new Map<string, boolean>();
   for (const { inverse } of changes) {
     const { beforeSnapshots: before, afterSnapshots: after } = inverse;
-    for (const side of [before, after]) {
-      for (const id of Object.keys(side.clips)) foundOn.set(id, before.clips[id]?.trackId);
-      for (const id of Object.keys(side.automationLanes)) foundOn.set(id, before.automationLanes[id]?.trackId);
-      for (const id of Object.keys(side.tracks)) isNewTrack.set(id, !before.tracks[id]);
+    for (const kind of ["clips", "automationLanes"] as const) {
+      for (const id of Object.keys({ ...before[kind], ...after[kind] })) {
+        const trackId = before[kind][id]?.trackId;
+        // A change within a track leaves it on the one where it is by now.
+        if (trackId !== after[kind][id]?.trackId) places.set(id, trackId);
+      }
     }
+    for (const id of Object.keys({ ...before.tracks, ...after.tracks })) isNewTrack.set(id, !before.tracks[id]);
   }
-  const putSince = (
+  const findGoing = (
     entityType: RevertedEntity["entityType"],
     entities: readonly { readonly id: string; readonly trackId: string | null }[],
   ) =>
-    entities.flatMap(({ id, trackId }): RevertedEntity[] =>
-      isNewTrack.get(trackId) && isNewTrack.get(foundOn.has(id) ? foundOn.get(id) : trackId)
-        ? [{ entityType, entityId: id, goesWithTrack: true }]
-        : [],
-    );
-  return [...putSince("clip", clips), ...putSince("automation_lane", automationLanes)];
+    entities.flatMap(({ id, trackId: current }): GoingEntity[] => {
+      const trackId = places.has(id) ? places.get(id) : current;
+      return trackId && isNewTrack.get(trackId)
+        ? [{ entity: { entityType, entityId: id, goesWithTrack: true }, trackId }]
+        : [];
+    });
+  return [...findGoing("clip", clips), ...findGoing("automation_lane", automationLanes)];
 }
 
 function nameOf(entity: EntitySnapshots[(typeof KINDS)[number][1]][string] | undefined): string | undefined {

@@ -273,11 +273,10 @@ function affectedBy(
       return whole ? [[entityReference(entity), whole] as const] : [];
     }),
   );
-  const going = byReference(findEntitiesGoingWithTracks(receipts, live));
+  const goingWithTracks = findEntitiesGoingWithTracks(receipts, live);
+  const going = byReference(goingWithTracks.map(({ entity }) => entity));
   const takes = byReference(findTakes(receipts, live).map(({ clip }) => clip));
-  const owners = [...live.clips, ...(live.automationLanes ?? [])].flatMap(({ id, trackId }): RevertedEntity[] =>
-    going.has(`clip:${id}`) || going.has(`automation_lane:${id}`) ? [{ entityType: "track", entityId: trackId! }] : [],
-  );
+  const owners = goingWithTracks.map(({ trackId }): RevertedEntity => ({ entityType: "track", entityId: trackId }));
   // What the changes had made and deleted themselves is nobody's loss.
   const listed = byReference([...lost, ...owners, ...wholes.values()].filter((entity) => isIn(live, entity)));
   const touched = byReference(entitiesOf(projectId, ...receipts.map(({ receipt }) => receipt)));
