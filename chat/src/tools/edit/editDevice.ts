@@ -1,5 +1,6 @@
 import { type EditDeviceWorkflowInput, editDeviceInputSchema } from "@corvane/agent-contracts";
 import { listDrumPads } from "@corvane/page/project/read";
+import { drumKitGroups } from "@corvane/playback/library";
 import { type EngineProjectSnapshot, findTrack } from "@corvane/project-ops";
 import { isUserPresetId, type TrackInstrumentSourceUpdate } from "@corvane/sound-catalog";
 import { type ClientToolEntry, defineClientTool, type ToolCallDescriptor, type ToolResults } from "../clientTool.ts";
@@ -105,8 +106,16 @@ export async function runEditDevice(input: unknown, port: ProjectToolPort, optio
   };
   return runProjectEdit(port, options, build, (receipt, after, before) => {
     noteEditedInstrument(runId, receipt.revert.afterSnapshots.tracks[trackId]);
-    return clearedDrumPads(trackId, after, before);
+    const isAssigned = operations.some(({ op }) => op === "assign");
+    return { ...clearedDrumPads(trackId, after, before), ...(isAssigned && padsOfKit(trackId, after)) };
   });
+}
+
+/** A note without a pad sounds the nearest one: a cowbell would be a ride cymbal, and a clap a snare. */
+function padsOfKit(trackId: string, after: EngineProjectSnapshot) {
+  const track = findTrack(after, trackId);
+  const noteMap = track && drumKitGroups(track);
+  return noteMap && { noteMap };
 }
 
 /** Samples that the user had put on pads, and that are gone with the kit. */

@@ -1277,7 +1277,7 @@ it("tells the agent which scales and meters there are before it takes one that t
   expect(settings.filter((name) => !(description as string).includes(name))).toEqual([]);
 });
 
-it("gives a kit its own sounds back by way of another instrument, and keeps the user's samples otherwise", async () => {
+it("gives a kit its own sounds back by way of another instrument, keeps the user's samples otherwise, and names its pads", async () => {
   vi.spyOn(instrumentInstallService, "isInstalled").mockReturnValue(true);
   const context = { clientContext: { installedPresetIds: ["Tr808:default"] } };
   const kit = { op: "assign", instrumentId: "Tr808" };
@@ -1287,7 +1287,10 @@ it("gives a kit its own sounds back by way of another instrument, and keeps the 
   expect(trackOf(DRUMS).instrumentSource).toMatchObject(samples!);
   expect(await device([another, kit], context, DRUMS)).toMatchObject({
     status: "success",
-    data: { clearedDrumPads: [{ midiNote: 36, label: "My kick" }] },
+    data: {
+      clearedDrumPads: [{ midiNote: 36, label: "My kick" }],
+      noteMap: expect.arrayContaining([{ label: "Cowbell", midiNotes: [56] }]),
+    },
   });
   expect(trackOf(DRUMS)).toMatchObject({ instrumentId: "Tr808", deviceKind: "drums" });
 });
