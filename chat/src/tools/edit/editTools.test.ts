@@ -675,6 +675,17 @@ it("speaks of automation that stays behind also when one call cuts a part out, a
   await call("edit_automation", { operations: [cough] });
   const earlier = { op: "move", ...recording, expectedVersion: version, startBeat: startBeat - 0.3 };
   expect(await warned(earlier)).toEqual([expect.stringContaining('"pan-2".')]);
+  // So it is when it plays another part of its sound. A cut leaves all in its place.
+  for (const change of [
+    { op: "audio_set_reverse", reversed: true },
+    { op: "audio_set_reverse", reversed: false },
+    { op: "audio_slip", sourceStartSeconds: 4.8 },
+  ]) {
+    const edit = { ...recording, expectedVersion: clipOf(3).version, ...change };
+    expect(await warned(edit)).toEqual([expect.stringContaining('"pan-2".')]);
+  }
+  const cut = { op: "split", ...recording, expectedVersion: clipOf(3).version, name: "End" };
+  expect((await warned({ ...cut, splitBeat: 2 })) ?? []).toEqual([]);
   const [trackName, expectedVersion] = ["Track 1", clipOf(1).version];
   expect(
     await warned(

@@ -134,7 +134,7 @@ function pointsLeftBehind(ops: readonly ProjectOperation[], after: State, before
     const least = clip.audioState ? 0.05 : 1;
     const isMoved =
       shift * (shift + clip.lengthBeats - former.lengthBeats) >= least ** 2 || clip.trackId !== former.trackId;
-    return isMoved ? [former, clip] : [];
+    return isMoved || playsOtherSound(clip, findClip(before, clip.id)) ? [former, clip] : [];
   });
   const left = [...copied, ...moved];
   const lanes = movingLanes(after).filter(({ trackId, points }) =>
@@ -153,9 +153,16 @@ function pointsLeftBehind(ops: readonly ProjectOperation[], after: State, before
   if (lanes.length === 0) return [];
   const names = lanes.map(({ id }) => `"${id}"`).join(", ");
   return [
-    `Automation stays in its place when clips are moved, copied or deleted, and these lanes have points where the clips were or are now: ${names}. Unless you have done so, move or copy what belongs to the clips, and delete what was for deleted ones.`,
+    `Automation stays in its place when clips are moved, slipped, reversed, copied or deleted, and these lanes have points where the clips were or are now: ${names}. Unless you have done so, move or copy what belongs to the clips, and delete what was for deleted ones.`,
   ];
 }
+
+/** In the same place: it was slipped or turned around. */
+const playsOtherSound = (clip: ClipRecord, former: ClipRecord | undefined): boolean =>
+  clip.startBeat === former?.startBeat &&
+  clip.lengthBeats === former.lengthBeats &&
+  (clip.audioState?.sourceStartSeconds !== former.audioState?.sourceStartSeconds ||
+    clip.audioState?.reversed !== former.audioState?.reversed);
 
 /** Where the clips lay, also the parts into which the same edit has cut them. */
 function formerPlaces(ops: readonly ProjectOperation[], { clips }: State): ReadonlyMap<string, ClipRecord> {
