@@ -277,6 +277,15 @@ it("says what of a MIDI attachment the project couldn't take over", async () => 
   });
 });
 
+it("names the drums of a MIDI attachment that the track's kit doesn't have", async () => {
+  const attachmentId = await attach("song.mid");
+  await edit({ type: "device.assign", trackId: SYNTH, presetId: "AcousticDrumKit:default", deviceKind: "drums" });
+  const parts = [1, 2];
+  expect(await call("import_attachment", { attachmentId, trackName: "Lead", parts })).toMatchObject({
+    data: { warnings: [expect.stringContaining('The kit of "Lead" has no High Bongo, so')] },
+  });
+});
+
 it("keeps the tempo to which somebody sings in a project that has no clip yet", async () => {
   const attachmentId = await attach("song.mid");
   await edit({ type: "project.update", updates: { tempo: 90 } });

@@ -23,6 +23,7 @@ import { ImportAttachmentError } from "../results/toolError.ts";
 import { throwIfToolCancelled } from "../toolCancellation.ts";
 import { buildToolProjectState } from "../toolProjectState.ts";
 import { attachmentImportBasis, attachmentTrackCheck } from "./attachments/importPlan.ts";
+import { missingDrums } from "./attachments/missingDrums.ts";
 import { planAudioAttachment } from "./attachments/planAudioAttachment.ts";
 import { planMidiAttachment } from "./attachments/planMidiAttachment.ts";
 import { type Acceptance, invalidInput, resolveToolAttachment } from "./attachments/resolveToolAttachment.ts";
@@ -72,6 +73,7 @@ export async function runImportAttachment(
       ...overfullTracks(receipt, after),
       ...recordingsOutOfTime(before, after),
       ...retimedMusic(after, before),
+      ...missingDrums(receipt, after),
     ];
     const told = { ...receiptEntityNames(receipt, after, before), ...data, ...(warnings.length > 0 && { warnings }) };
     return { receipt, extras: told, trackId: builder.primary?.trackId };
