@@ -296,3 +296,20 @@ it("leaves the notes of a new passage as I wrote them, where somebody else chang
   const bass = text("F#4 @1:2", "F#4 @1:4");
   expect(mergeNotes(text(...line), bass, text(...line.with(1, "C#4 @1:3")), "4/4")).toBe(bass);
 });
+
+it.each([
+  [
+    "moved most of a bass line",
+    ["C2 @1:1", "C2 @1:2.5", "C2 @2:1", "C2 @2:2", "C2 @2:3", "C2 @2:4"],
+    ["C2 @1:1", "C2 @1:2.5", "C2 @2:1.5", "C2 @2:2.5", "C2 @2:3.5", "C2 @2:4.5"],
+  ],
+  [
+    "quantized a loosely played take",
+    ["E4 @1:1.2", "G4 @1:1.85", "B4 @1:3.2", "C5 @1:3.8"],
+    ["E4 @1:1", "G4 @1:2", "B4 @1:3", "C5 @1:4"],
+  ],
+])("keeps what somebody else did to a note where I have %s, and takes it back again", (_, old, mine) => {
+  const louder = (notes: string[]) => text(...notes.with(-1, `${notes.at(-1)} → 1 ~120`)).replace("~120 → 1", "~120");
+  expect(mergeNotes(text(...old), text(...mine), louder(old), "4/4")).toBe(louder(mine));
+  expect(mergeNotes(louder(old), louder(mine), text(...old), "4/4", { takesBack: "theirs" })).toBe(text(...mine));
+});

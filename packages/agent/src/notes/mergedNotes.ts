@@ -203,7 +203,7 @@ export function findVersions(before: readonly Line[], after: readonly Line[]): V
 
   /** "isOneOfMany": others of them may have gone elsewhere. A chord goes as a whole, though it may share notes with the next. */
   function pairNotes(shift: Shift, isOneOfMany: boolean) {
-    const [known, most] = [versions.size, Math.max(left.size, free.size)];
+    const known = versions.size;
     const isOnePitch = new Set([...left].map(({ note }) => note?.pitch)).size === 1;
     const notes = Map.groupBy([...free].filter(isNoteLine), ({ note }) => placeOf(note.pitch, note.startBeats));
     const chords = Map.groupBy([...left].filter(isNoteLine), ({ note }) => placeOf(0, note.startBeats));
@@ -220,9 +220,11 @@ export function findVersions(before: readonly Line[], after: readonly Line[]): V
       if (isOneOfMany && 2 * found.length < chord.length) continue;
       for (const { line, version } of found) if (free.has(version)) pair(line, version);
     }
-    // Some notes of a line on one pitch fall on those of a new one by chance.
+    if (!isOnePitch || isSlight(shift.beats)) return;
+    // Some notes of a line on one pitch fall on those of a new one by chance. If nearly all others stay, these were just moved.
     const found = [...versions].slice(known);
-    if (!isOnePitch || shift.beats === 0 || 4 * found.length > 3 * most) return;
+    const [old, present] = [left, free].map((lines) => Array.from(lines, ({ text }) => text)) as [string[], string[]];
+    if (found.length > 3 * Math.max(without(old, present).length, without(present, old).length)) return;
     for (const [line, version] of found) pair(line, version.line, false, true);
   }
 
@@ -239,7 +241,9 @@ export function findVersions(before: readonly Line[], after: readonly Line[]): V
     Map.groupBy(free, ({ note }) => note && placeOf(0, note.startBeats)),
   ];
   const usual = findUsualChange(versions);
-  const isRewritten = left.size > 2 && left.size > 2 * versions.size;
+  // A loosely played passage that was only quantized still has its pitches.
+  const pitchesOf = (lines: Iterable<Line>) => String(Array.from(lines, ({ note }) => note?.pitch).sort());
+  const isRewritten = left.size > 2 && left.size > 2 * versions.size && pitchesOf(left) !== pitchesOf(free);
   for (const line of left) {
     // Somebody may have changed one note, and then all of them.
     const awaited = changeLine(line, usual);
