@@ -43,6 +43,8 @@ export interface CarryOptions
   readonly takeBack: TakeNotesBack;
   /** Whether other waiting entries have to do with a clip. */
   readonly isUsed: (clipId: string) => boolean;
+  /** Whether this entry or a later one makes it. */
+  readonly isMadeLater: (id: string) => boolean;
   /** See `readOwnMoves`. */
   readonly ownMoves: () => OwnMoves;
   /** See `isMadeApart`. */
@@ -97,7 +99,7 @@ export function carryEntryOver(
   const clips = returnClipsFor(live, endAtKeptPieces(live, kept.ops, metadata, keptIds), metadata, options);
   const shown = options.former?.workingSnapshot;
   const placed = onLaterTracks(clips.ops, live, shown);
-  const back = returnTracksFor({ ops: placed, metadata }, live, options.former);
+  const back = returnTracksFor({ ops: placed, metadata }, live, options.former, options.isMadeLater);
   const tracks = options.policy === "strict" && back.lostCount > 0 ? { ops: placed, tracks: [] } : back;
   // What comes back has its former notes already when the entry's own are written, and what makes room is gone.
   const written = joinedNotes.live;

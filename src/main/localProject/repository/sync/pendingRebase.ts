@@ -254,7 +254,7 @@ function withoutOwnDeletions(store: LocalProjectStore, former: EngineProjectSnap
 
 const idOf = ({ id, clientOpId = id }: LocalProjectOperation): string => clientOpId;
 
-/** A track comes back as it was last seen here: armed for the take that it comes back for, with its new effects and points. */
+/** A track comes back as it was last seen here: armed for the take that it comes back for, with its new effects and automation. */
 function isBackWith(
   saved: readonly SavedWork[],
   ops: readonly ProjectOperation[],
@@ -263,6 +263,7 @@ function isBackWith(
   const returned = new Set(saved.flatMap(({ returnedTracks }) => returnedTracks.map(({ id }) => id)));
   return ops.every((op) => {
     if ("laneId" in op) return returned.has(findAutomationLane(former, op.laneId)?.trackId ?? "");
+    if (op.type === "automation.lane.create") return returned.has(op.lane.trackId ?? "");
     return SETTINGS_OF_TRACKS.test(op.type) && "trackId" in op && returned.has(op.trackId ?? "");
   });
 }
@@ -443,6 +444,8 @@ function tryPending(
         slippedSounds: slippedSince(entry),
         ownMoves,
         isApart: () => isMadeApart(store, entry),
+        isMadeLater: (id) =>
+          pending.slice(pending.indexOf(entry)).some(({ ops }) => ops.flatMap(createdIds).includes(id)),
         isUsed: (clipId) => pending.some((other) => other !== entry && JSON.stringify(other.ops).includes(clipId)),
       });
       const own = { ...fitting, ops: withReturnedPartsAlong(store, snapshot, entry, fitting.ops) };

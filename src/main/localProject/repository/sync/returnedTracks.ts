@@ -35,6 +35,7 @@ export function returnTracksFor(
   { ops, metadata }: WaitingEntry,
   live: EngineProjectSnapshot,
   known: Pick<ProjectState, "confirmedSnapshot" | "workingSnapshot"> | undefined,
+  isMadeLater: (id: string) => boolean,
 ): WithReturnedTracks {
   const former = known?.workingSnapshot;
   const made = new Set(ops.flatMap(createdIds));
@@ -62,8 +63,8 @@ export function returnTracksFor(
     names.push(name);
     return { ...track, name };
   });
-  // Those that only waiting entries make come with these.
-  const lanes = known.confirmedSnapshot.automationLanes?.filter(({ trackId }) => missing.has(trackId ?? "")) ?? [];
+  const lanes =
+    former.automationLanes?.filter(({ id, trackId }) => missing.has(trackId ?? "") && !isMadeLater(id)) ?? [];
   const ids = { tracks: renamed.map(({ id }) => id), clips: [], automationLanes: lanes.map(({ id }) => id) };
   const recreation = recreateMissingOps({ ...former, tracks: renamed }, ids);
   // The room that the take needed was made by cutting clips that have gone with the track.

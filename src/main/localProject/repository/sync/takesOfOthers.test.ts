@@ -77,6 +77,16 @@ describe("a take on a track that another device has deleted", () => {
     expect(present(store).automationLanes).toEqual([{ ...lane, points }]);
   });
 
+  it.each(["before", "after"])("is kept with automation that was new %s it", (when) => {
+    const target = { kind: "track", trackId: TRACK_ID, param: "volume" } as const;
+    const lane = { id: testId(50), trackId: TRACK_ID, target, points: [{ timeBeats: 0, value: -12 }], enabled: true };
+    const store = openSeededStore("cloud_backed", testSnapshot({ clips: [testClip()] }));
+    const made: ProjectOperation[] = [{ type: "automation.lane.create", lane }, newClip(60, 32)];
+    for (const op of when === "before" ? made : made.toReversed()) edit(store, op.type, op);
+    expect(catchUp(store, deleteTrack)).not.toHaveProperty("droppedOperations");
+    expect(present(store).automationLanes).toEqual([lane]);
+  });
+
   it("is kept when the track comes back by another way, too", () => {
     const store = openSeededStore("cloud_backed", testSnapshot({ clips: [testClip()] }));
     edit(store, "take", { type: "clip.delete", clipId }, newClip(60, 0));
