@@ -277,6 +277,25 @@ it("says what of a MIDI attachment the project couldn't take over", async () => 
   });
 });
 
+it("names the automation that a file meets in its place: what muted a cough would mute a word", async () => {
+  const attachmentId = await attach("tone.wav");
+  const place = { attachmentId, trackName: "Voice" };
+  const points = [0, 1].map((timeBeats) => ({ timeBeats, value: -70 * timeBeats }));
+  const lane = {
+    id: "cough",
+    trackId: AUDIO,
+    target: { kind: "track", trackId: AUDIO, param: "volume" },
+    points,
+  } as const;
+  await edit({ type: "automation.lane.create", lane });
+  expect(await call("import_attachment", { ...place, startBeat: 0 })).toMatchObject({
+    data: {
+      warnings: [expect.stringContaining('These lanes have points where it lies now, and change its sound: "cough"')],
+    },
+  });
+  expect((await call("import_attachment", { ...place, startBeat: 8 })).data).not.toHaveProperty("warnings");
+});
+
 it("names the drums of a MIDI attachment that the track's kit doesn't have", async () => {
   const attachmentId = await attach("song.mid");
   await edit({ type: "device.assign", trackId: SYNTH, presetId: "AcousticDrumKit:default", deviceKind: "drums" });

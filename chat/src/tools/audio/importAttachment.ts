@@ -10,7 +10,7 @@ import { defineClientTool, type ToolRunContext } from "../clientTool.ts";
 import { mayDownloadInstruments } from "../edit/device/resolveAssignments.ts";
 import { overfullTracks } from "../edit/overfullTracks.ts";
 import { recordingsOutOfTime } from "../edit/recordingsOutOfTime.ts";
-import { retimedMusic } from "../edit/unaskedChanges.ts";
+import { pointsOfFormerClips, retimedMusic } from "../edit/unaskedChanges.ts";
 import type { ProjectToolPort } from "../ports/projectToolPort.ts";
 import {
   type ReceiptOutcome,
@@ -74,6 +74,7 @@ export async function runImportAttachment(
       ...recordingsOutOfTime(before, after),
       ...retimedMusic(after, before),
       ...missingDrums(receipt, after),
+      ...pointsOfFormerClips(receipt, after, before),
     ];
     const told = { ...receiptEntityNames(receipt, after, before), ...data, ...(warnings.length > 0 && { warnings }) };
     return { receipt, extras: told, trackId: builder.primary?.trackId };

@@ -136,13 +136,32 @@ function pointsLeftBehind(ops: readonly ProjectOperation[], after: State, before
       shift * (shift + clip.lengthBeats - former.lengthBeats) >= least ** 2 || clip.trackId !== former.trackId;
     return isMoved || playsOtherSound(clip, findClip(before, clip.id)) ? [former, clip] : [];
   });
-  const left = [...copied, ...moved];
-  const lanes = movingLanes(after).filter(({ trackId, points }) =>
+  const lanes = lanesWithPointsIn([...copied, ...moved], after);
+  if (lanes.length === 0) return [];
+  const names = lanes.map(({ id }) => `"${id}"`).join(", ");
+  return [
+    `Automation stays in its place when clips are moved, slipped, reversed, copied or deleted, and these lanes have points where the clips were or are now: ${names}. Unless you have done so, move or copy what belongs to the clips, and delete what was for deleted ones.`,
+  ];
+}
+
+/** What was drawn for a recording, as to mute a cough, also holds for the one that a file puts in its place. */
+export function pointsOfFormerClips({ ops }: ProjectMutationReceipt, after: State, before: State): string[] {
+  const added = ops.flatMap((op) => (op.type === "clip.create" && findClip(after, op.clip.id)) || []);
+  const lanes = lanesWithPointsIn(added, before).filter(({ trackId }) => trackId !== null);
+  if (lanes.length === 0) return [];
+  const names = lanes.map(({ id }) => `"${id}"`).join(", ");
+  return [
+    `These lanes have points where it lies now, and change its sound: ${names}. Delete what was for other clips.`,
+  ];
+}
+
+const lanesWithPointsIn = (clips: readonly ClipRecord[], project: State): readonly AutomationLaneRecord[] =>
+  movingLanes(project).filter(({ trackId, points }) =>
     // The first point mostly says only what holds until the next one.
     points
       .slice(1)
       .some(({ timeBeats }) =>
-        left.some(
+        clips.some(
           (clip) =>
             (trackId === null || trackId === clip.trackId) &&
             timeBeats >= clip.startBeat &&
@@ -150,12 +169,6 @@ function pointsLeftBehind(ops: readonly ProjectOperation[], after: State, before
         ),
       ),
   );
-  if (lanes.length === 0) return [];
-  const names = lanes.map(({ id }) => `"${id}"`).join(", ");
-  return [
-    `Automation stays in its place when clips are moved, slipped, reversed, copied or deleted, and these lanes have points where the clips were or are now: ${names}. Unless you have done so, move or copy what belongs to the clips, and delete what was for deleted ones.`,
-  ];
-}
 
 /** In the same place: it was slipped or turned around. */
 const playsOtherSound = (clip: ClipRecord, former: ClipRecord | undefined): boolean =>
