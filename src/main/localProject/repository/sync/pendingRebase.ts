@@ -222,7 +222,7 @@ export function rebasePendingOperations(
   const undecided = locallyCreatedIds(conflictedOps);
   const isTold = ({ id }: SavedEntity) => !undecided.has(id);
   const isLost = ({ entry: { ops } }: { readonly entry: LocalProjectOperation }) =>
-    !isBackWith(saved, ops, shown) &&
+    !isBackWith(saved, ops, former?.workingSnapshot ?? confirmed) &&
     ops.flatMap(targetsOf).some((target) => {
       // What the user has deleted since is missed by nobody, unless it is back in another clip.
       const isMissed = !former || exists(former.workingSnapshot, target) || uncut.has(target.id);

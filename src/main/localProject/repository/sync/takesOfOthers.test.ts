@@ -81,10 +81,15 @@ describe("a take on a track that another device has deleted", () => {
     const target = { kind: "track", trackId: TRACK_ID, param: "volume" } as const;
     const lane = { id: testId(50), trackId: TRACK_ID, target, points: [{ timeBeats: 0, value: -12 }], enabled: true };
     const store = openSeededStore("cloud_backed", testSnapshot({ clips: [testClip()] }));
-    const made: ProjectOperation[] = [{ type: "automation.lane.create", lane }, newClip(60, 32)];
-    for (const op of when === "before" ? made : made.toReversed()) edit(store, op.type, op);
+    const points = [{ timeBeats: 4, value: -20 }];
+    const drawn: ProjectOperation[] = [
+      { type: "automation.lane.create", lane },
+      { type: "automation.points.replace", laneId: lane.id, points },
+    ];
+    const take = newClip(60, 32);
+    for (const op of when === "before" ? [...drawn, take] : [take, ...drawn]) edit(store, op.type, op);
     expect(catchUp(store, deleteTrack)).not.toHaveProperty("droppedOperations");
-    expect(present(store).automationLanes).toEqual([lane]);
+    expect(present(store).automationLanes).toEqual([{ ...lane, points }]);
   });
 
   it("is kept when the track comes back by another way, too", () => {
