@@ -308,6 +308,11 @@ it.each([
     ["E4 @1:1.2", "G4 @1:1.85", "B4 @1:3.2", "C5 @1:3.8"],
     ["E4 @1:1", "G4 @1:2", "B4 @1:3", "C5 @1:4"],
   ],
+  [
+    "quantized a take and deleted a wrong note of it",
+    ["E4 @1:1.2", "G4 @1:1.85", "F4 @1:2.5", "B4 @1:3.2", "C5 @1:3.8"],
+    ["E4 @1:1", "G4 @1:2", "B4 @1:3", "C5 @1:4"],
+  ],
 ])("keeps what somebody else did to a note where I have %s, and takes it back again", (_, old, mine) => {
   const louder = (notes: string[]) => text(...notes.with(-1, `${notes.at(-1)} → 1 ~120`)).replace("~120 → 1", "~120");
   expect(mergeNotes(text(...old), text(...mine), louder(old), "4/4")).toBe(louder(mine));

@@ -241,9 +241,11 @@ export function findVersions(before: readonly Line[], after: readonly Line[]): V
     Map.groupBy(free, ({ note }) => note && placeOf(0, note.startBeats)),
   ];
   const usual = findUsualChange(versions);
-  // A loosely played passage that was only quantized still has its pitches.
-  const pitchesOf = (lines: Iterable<Line>) => String(Array.from(lines, ({ note }) => note?.pitch).sort());
-  const isRewritten = left.size > 2 && left.size > 2 * versions.size && pitchesOf(left) !== pitchesOf(free);
+  // A loosely played passage that was quantized still has most of its pitches.
+  const [pitches, newPitches] = [left, free].map((lines) => Array.from(lines, ({ note }) => `${note?.pitch}`));
+  const goneCount = without(pitches!, newPitches!).length;
+  const hasNewPitches = 4 * (left.size - goneCount) < 3 * Math.max(left.size, free.size);
+  const isRewritten = hasNewPitches && left.size > 2 && left.size > 2 * versions.size;
   for (const line of left) {
     // Somebody may have changed one note, and then all of them.
     const awaited = changeLine(line, usual);
