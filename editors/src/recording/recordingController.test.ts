@@ -1049,13 +1049,16 @@ it("a sound whose input is gone ends, and is kept", async () => {
 
 const endHost = () => tellOfHost("sidecar_exited", { generation: 1, recoverable: true, attempt: 1, maxAttempts: 3 });
 
-it("notes whose host has ended end, and are kept", async () => {
+it.each([
+  ["during the take", endHost],
+  ["before it, and a new one starts", () => tellOfHost("sidecar_restarted", { generation: 2, replayed: {} })],
+])("notes whose host has ended end, and are kept: %s", async (_, tell) => {
   const { controller, start, notify } = await openRecording([testClip(11, 1)]);
   transportStore.setState({ countInEnabled: false });
   await start();
   controller.handleLiveNoteOn(60, 90, performance.now());
   await sleep(BEAT_MS);
-  endHost();
+  tell();
   expect(recordingStore.getState().recordingStatus).toBe("idle");
   expect(notify.mock.calls).toEqual([["warn", expect.stringContaining("What was recorded is kept")]]);
   await until(() => playedNotes().length === 1);

@@ -488,7 +488,12 @@ export function createRecordingController(notify: Notify) {
           else if (running) notify("warn", ENGINE_STOPPED);
           if (start?.audio || running) stopRecording();
         },
-        onRestarted() {},
+        // One that was begun to a song without a host ends, too: the engine is now set up anew.
+        onRestarted() {
+          if (!running) return;
+          notify("warn", ENGINE_STOPPED);
+          stopRecording();
+        },
       }),
       registerProjectLifecycleHooks({
         leave: () => status() !== "idle" && stopRecording({ stopTransport: true, isLeftBehind: true }),
