@@ -653,6 +653,9 @@ it("says which lanes stay behind when clips are copied or move away from their p
   }
   expect(await moveTo(startBeat + 40, expectedVersion + 2)).toMatchObject({ data: { warnings: [told] } });
   expect((await moveTo(startBeat + 60, expectedVersion + 3)).data).not.toHaveProperty("warnings");
+  // A copy gets what was drawn for its place.
+  const back = { ...copy, expectedVersion: expectedVersion + 4, startBeat };
+  expect(await call("edit_arrangement", { operations: [back] })).toMatchObject({ data: { warnings: [told] } });
 });
 
 it("speaks of automation that stays behind also when one call cuts a part out, and not when a clip is trimmed", async () => {

@@ -124,7 +124,11 @@ function loopLeftBehind({ project, clips }: State, before: State): string[] {
  */
 function pointsLeftBehind(ops: readonly ProjectOperation[], after: State, before: State): string[] {
   const places = formerPlaces(ops, before);
-  const copied = ops.flatMap((op) => (op.type === "clip.duplicate" && places.get(op.sourceClipId)) || []);
+  const copied = ops.flatMap((op) =>
+    op.type === "clip.duplicate"
+      ? [places.get(op.sourceClipId), findClip(after, op.newClipId)].flatMap((clip) => clip ?? [])
+      : [],
+  );
   const moved = after.clips.flatMap((clip) => {
     const former = places.get(clip.id);
     if (!former) return [];
