@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { once } from "node:events";
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { readFile, rename } from "node:fs/promises";
 import { join } from "node:path";
 import { Worker } from "node:worker_threads";
@@ -9,17 +9,20 @@ import type { BankLibrary } from "./readSoundBank.ts";
 /** What the bank holds, read once and kept for the next starts. */
 export async function loadBankLibrary(folder: string, bankPath: string): Promise<BankLibrary> {
   const path = join(folder, `${versionOf(bankPath)}.json`);
-  if (!existsSync(path)) {
-    rmSync(folder, { recursive: true, force: true });
-    mkdirSync(folder, { recursive: true });
-    const outputPath = `${path}.part`;
-    const worker = new Worker(new URL("./soundBankWorker.ts", import.meta.url), {
-      workerData: { bankPath, outputPath },
-    });
-    // Reading it takes seconds, in which the service has to answer.
-    await once(worker, "exit");
-    await rename(outputPath, path);
+  try {
+    return JSON.parse(await readFile(path, "utf8"));
+  } catch {
+    // There is none yet, or a power cut has left it empty.
   }
+  rmSync(folder, { recursive: true, force: true });
+  mkdirSync(folder, { recursive: true });
+  const outputPath = `${path}.part`;
+  const worker = new Worker(new URL("./soundBankWorker.ts", import.meta.url), {
+    workerData: { bankPath, outputPath },
+  });
+  // Reading it takes seconds, in which the service has to answer.
+  await once(worker, "exit");
+  await rename(outputPath, path);
   return JSON.parse(await readFile(path, "utf8"));
 }
 

@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
-import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
-import { rename } from "node:fs/promises";
+import { mkdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { open, rename } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { encodeFlac } from "../sounds/encodeFlac.ts";
 import { type OfflineRenderer, openOfflineRenderer } from "../sounds/offlineRenderer.ts";
@@ -83,6 +83,7 @@ export function openRenderedFiles(
         const unfinished = `${target}.part`;
         if (path.endsWith(".flac")) await encodeFlac(sound, unfinished);
         else writeFileSync(unfinished, wavFile(sound, { channels: 2, sampleRate: SAMPLE_RATE }));
+        await flushed(unfinished);
         await rename(unfinished, target);
         return target;
       } catch (error) {
@@ -106,7 +107,8 @@ export function openRenderedFiles(
     const recipe = recipes.get(path);
     if (!recipe) return undefined;
     const target = join(folder, path);
-    if (existsSync(target)) return Promise.resolve(target);
+    // A power cut may have left it empty.
+    if (statSync(target, { throwIfNoEntry: false })?.size) return Promise.resolve(target);
     const making = running.get(path) ?? render(path, recipe).finally(() => running.delete(path));
     running.set(path, making);
     return making;
@@ -127,6 +129,12 @@ export function openRenderedFiles(
       closeRenderer();
     },
   };
+}
+
+/** Half a file would be taken for a whole one after a power cut. */
+async function flushed(path: string): Promise<void> {
+  const file = await open(path, "r+");
+  await file.sync().finally(() => file.close());
 }
 
 /** A changed recipe gives a new file, as a changed recording does. */
