@@ -1,4 +1,5 @@
 import {
+  type AutomationLaneRecord,
   type ClipRecord,
   type EngineProjectSnapshot,
   type HistoryStepBasis,
@@ -12,6 +13,7 @@ import {
 } from "@corvane/project-ops";
 import { HISTORY_RESTORE_DEFAULTS, PROJECT_GROUPS } from "./fieldGroups.ts";
 import { planClips } from "./planClips.ts";
+import type { RestoreStep, Wanted } from "./planEntities.ts";
 import { planLanes } from "./planLanes.ts";
 import { planTracks } from "./planTracks.ts";
 import { type Tally, threeWay } from "./threeWay.ts";
@@ -89,7 +91,7 @@ export function planHistoryRestore(
     mayWriteNotes: !meterOf || (textMeter !== undefined && textMeter === finalMeter),
     mayRecreate: !meterOf || textMeter !== undefined,
   });
-  const automationLanes = planLanes(step, trackIds);
+  const automationLanes = leaveLanesOfOthers(planLanes(step, trackIds), step, clips);
 
   const formerTempo = tempoOfClips(Object.values(to.clips));
   const wanted = { project, tracks, clips, formerTempo, automationLanes, mayAddTracks };
@@ -108,6 +110,22 @@ export function planHistoryRestore(
     ...(coveredCount > 0 && coveredCount === skipped && { placesTaken: true }),
     ...(besideClipIds.length > 0 && { onNewTrack: true }),
   };
+}
+
+/** A new track that stays for the clips that others have put on it keeps its automation, too: they have heard them with it. */
+function leaveLanesOfOthers(
+  lanes: Wanted<AutomationLaneRecord>,
+  { live, from, to }: RestoreStep,
+  clips: Wanted<ClipRecord>,
+): Wanted<AutomationLaneRecord> {
+  const isStaying = ({ id, trackId }: ClipRecord) => {
+    const wanted = clips.get(id);
+    return from.tracks[trackId] && !to.tracks[trackId] && (wanted === undefined || wanted?.trackId === trackId);
+  };
+  const heardTrackIds = new Set(live.clips.filter(isStaying).map(({ trackId }) => trackId));
+  const heard = live.automationLanes?.filter(({ trackId }) => heardTrackIds.has(trackId ?? "")) ?? [];
+  const heardIds = new Set(heard.map(({ id }) => id));
+  return new Map([...lanes].filter(([id, lane]) => lane !== null || !heardIds.has(id)));
 }
 
 /** A deleted track takes its lanes with it. */

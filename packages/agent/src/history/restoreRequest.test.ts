@@ -527,6 +527,27 @@ describe("a new track", () => {
     if (operation.type === "clip.update") expect(clipIn(restored.now, z).ravoscript).not.toBe("");
   });
 
+  it.each<[string, ProjectOperation[]]>([
+    ["added a clip", []],
+    [
+      "added a clip and an effect",
+      [{ type: "effect.add", trackId: voice, kind: "reverb", effectInstanceId: "reverb" }],
+    ],
+  ])("keeps the automation that came with it when someone else has %s", (_, effects) => {
+    const target = { kind: "track", trackId: voice, param: "volume" } as const;
+    const lane = { id: id("f", 1), trackId: voice, target, points: [{ timeBeats: 0, value: -12 }] };
+    const made = edit(song, track(voice, "Voice"), clip(z, 0, { trackId: voice }), {
+      type: "automation.lane.create",
+      lane,
+    });
+    const later = edit(made.now, clip(id("c", 9), 8, { trackId: voice }), ...effects).now;
+    const undone = undo(later, made.step);
+    expect(clipIn(undone.now, z)).toBeUndefined();
+    expect(undone.now.automationLanes).toMatchObject([lane]);
+    expect(projectContent(undo(undone.now, undone.step!).now)).toEqual(projectContent(later));
+    expect(undo(made.now, made.step).now.automationLanes ?? []).toEqual([]);
+  });
+
   it("goes after it was muted and unmuted, or made room for another", () => {
     const muted = edit(now, updateTrack(voice, { muted: true }));
     const unmuted = undo(muted.now, muted.step).now;
