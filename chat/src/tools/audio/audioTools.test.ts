@@ -293,7 +293,14 @@ it("names the automation that a file meets in its place: what muted a cough woul
       warnings: [expect.stringContaining('These lanes have points where it lies now, and change its sound: "cough"')],
     },
   });
-  expect((await call("import_attachment", { ...place, startBeat: 8 })).data).not.toHaveProperty("warnings");
+  expect(await call("import_attachment", { ...place, startBeat: 8 })).toMatchObject({
+    data: { warnings: [expect.stringMatching(/^Lane "cough" is silent where ".+" now lies, so nothing is heard/)] },
+  });
+  // From here on, the track is as loud as before.
+  for (const timeBeats of [12, 17]) {
+    await edit({ type: "automation.point.add", laneId: "cough", point: { timeBeats, value: 0 } });
+  }
+  expect((await call("import_attachment", { ...place, startBeat: 16 })).data).not.toHaveProperty("warnings");
 });
 
 it("names the drums of a MIDI attachment that the track's kit doesn't have", async () => {

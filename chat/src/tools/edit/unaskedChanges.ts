@@ -161,17 +161,18 @@ export function pointsOfFormerClips({ ops }: ProjectMutationReceipt, after: Stat
 
 const lanesWithPointsIn = (clips: readonly ClipRecord[], project: State): readonly AutomationLaneRecord[] =>
   movingLanes(project).filter(({ trackId, points }) =>
-    // The first point mostly says only what holds until the next one.
-    points
-      .slice(1)
-      .some(({ timeBeats }) =>
+    points.some(
+      ({ timeBeats, value }, index) =>
+        // The first point mostly says only what holds until the next one, and one on a level line changes nothing.
+        index > 0 &&
+        [points[index - 1], points[index + 1]].some((next) => next && next.value !== value) &&
         clips.some(
           (clip) =>
             (trackId === null || trackId === clip.trackId) &&
             timeBeats >= clip.startBeat &&
             timeBeats < clip.startBeat + clip.lengthBeats,
         ),
-      ),
+    ),
   );
 
 /** In the same place: it was slipped or turned around. */

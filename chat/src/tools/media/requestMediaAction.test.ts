@@ -238,6 +238,20 @@ it("puts a picked file right behind a clip that ends a rounding after the place 
   expect(await result).toMatchObject({ status: "success", data: { startBeat: 4 } });
 });
 
+it("says which automation a picked file meets in its place", async () => {
+  const target = { kind: "track", trackId: testId(2), param: "volume" } as const;
+  const points = [0, 5].map((timeBeats) => ({ timeBeats, value: -14 * timeBeats }));
+  await edit({ type: "automation.lane.create", lane: { id: "fade", trackId: testId(2), target, points } });
+  for (const [startBeat, told] of [
+    [4, /^These lanes have points where it lies now, .+ "fade"/],
+    [8, /^Lane "fade" is silent where "tone 3" now lies/],
+  ] as const) {
+    const { result, press } = ask({ action: "import_audio", trackName: "Voice", startBeat });
+    await press("open_picker");
+    expect(await result).toMatchObject({ status: "success", warnings: [{ message: expect.stringMatching(told) }] });
+  }
+});
+
 it("says what is in the way of a picked file", async () => {
   const { result, press } = ask({ action: "import_audio", trackName: "Voice", startBeat: 2 });
   await press("open_picker");

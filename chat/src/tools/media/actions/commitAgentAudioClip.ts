@@ -4,7 +4,10 @@ import { clampTempoBpm } from "@corvane/page/api";
 import { durationSecondsToBeats, findFreeClipStart, toClipAssetReference } from "@corvane/page/project/edit";
 import { assertClipHasRoom, createAudioClipState, firstAvailableDisplayName, isAudioTrack } from "@corvane/project-ops";
 import { behindRoundedEnd } from "../../edit/arrangement/roundedEnds.ts";
+import { silencedClips } from "../../edit/silencedClips.ts";
+import { pointsOfFormerClips } from "../../edit/unaskedChanges.ts";
 import type { ProjectToolPort } from "../../ports/projectToolPort.ts";
+import { stateAfterCommit } from "../../results/receiptNames.ts";
 import { buildToolProjectState } from "../../toolProjectState.ts";
 import { type MediaTarget, resolveMediaTrack } from "../requests/mediaTracks.ts";
 import type { CommittedMediaClip } from "../results/mediaOutcome.ts";
@@ -87,5 +90,10 @@ export async function commitAgentAudioClip(clip: AgentAudioClip): Promise<Commit
     startBeat,
     asset: importResult,
   });
-  return { ...committed, warnings: tellNewPlace(found) };
+  const after = stateAfterCommit(port, state);
+  const automated = [...silencedClips(receipt, after, state), ...pointsOfFormerClips(receipt, after, state)];
+  return {
+    ...committed,
+    warnings: [...tellNewPlace(found), ...automated.map((message) => ({ code: "AUTOMATION_THERE", message }))],
+  };
 }
