@@ -293,8 +293,13 @@ it("names the automation that a file meets in its place: what muted a cough woul
       warnings: [expect.stringContaining('These lanes have points where it lies now, and change its sound: "cough"')],
     },
   });
+  const silent = expect.stringMatching(/^Lane "cough" is silent where ".+" now lies, so nothing is heard/);
   expect(await call("import_attachment", { ...place, startBeat: 8 })).toMatchObject({
-    data: { warnings: [expect.stringMatching(/^Lane "cough" is silent where ".+" now lies, so nothing is heard/)] },
+    data: { warnings: [silent] },
+  });
+  const request = { kind: "sample", prompt: "A tone", durationSeconds: 1 };
+  expect(await call("generate_audio", { trackName: "Voice", startBeat: 10, request })).toMatchObject({
+    data: { warnings: [silent] },
   });
   // From here on, the track is as loud as before.
   for (const timeBeats of [12, 17]) {
@@ -358,6 +363,7 @@ it("says of an import with too many notes for a track that the song can't be pla
 });
 
 it("pays for a sound only when it has a place, and puts it there once", async () => {
+  const earlier = studio.countOf("generated-audio/generate-audio");
   const request = { kind: "sample", prompt: "A tone", durationSeconds: 1 };
   const sample = (fields: object = {}, id?: string) =>
     call("generate_audio", { trackName: "Voice", request, ...fields }, id);
@@ -377,7 +383,7 @@ it("pays for a sound only when it has a place, and puts it there once", async ()
   expect(clips().map(({ startBeat }) => startBeat)).toEqual([0, 2]);
 
   let asked = studio.countOf("generated-audio/generate-audio");
-  expect(asked).toBe(2);
+  expect(asked - earlier).toBe(2);
   expect(await store.listAgentRunOperations(runId)).toMatchObject([{ stepId: "first", lifecycle: "committed" }]);
   await edit({ type: "track.create", track: { id: uuid("a", 3), name: "Kick (808)" } });
   const refusals: [object, string][] = [

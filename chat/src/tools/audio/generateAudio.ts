@@ -6,6 +6,7 @@ import {
 import type { ProjectMutationReceipt } from "@corvane/page/project/core";
 import { type AudioTrackGenerationRequest, pickDefined } from "@corvane/sound-catalog";
 import { defineClientTool, type ToolCallDescriptor } from "../clientTool.ts";
+import { automationOfNewClips } from "../edit/unaskedChanges.ts";
 import type { ProjectToolPort } from "../ports/projectToolPort.ts";
 import {
   frozenMutationResult,
@@ -13,7 +14,9 @@ import {
   mutationFailureResult,
   withResultData,
 } from "../results/mutationResult.ts";
+import { stateAfterCommit } from "../results/receiptNames.ts";
 import type { ToolResultEnvelope } from "../results/toolResultEnvelope.ts";
+import { buildToolProjectState } from "../toolProjectState.ts";
 import { requireToolProjectContext } from "../toolStrategyRunners.ts";
 import { requireGeneratedAudioBridge } from "./generation/awaitGeneratedJob.ts";
 import { buildGeneratedAudioTarget, generationContextFromProject } from "./generation/buildGeneratedAudioTarget.ts";
@@ -73,11 +76,16 @@ export async function runGenerateAudio(
   if (earlier) return earlier;
 
   const { target, request } = buildGeneratedAudioTarget(input, port.getSnapshot());
+  const before = buildToolProjectState(port.getSnapshot());
   const bridge = requireGeneratedAudioBridge();
   const workflow = {
     ...({ kind: { workflow: "audio_track", generationKind }, noun: "Generated audio", data } as const),
     describe(receipt: ProjectMutationReceipt) {
-      const warnings = [...warnOfNewPlace(receipt, target), ...warnOfNewTempo(request, port)];
+      const warnings = [
+        ...warnOfNewPlace(receipt, target),
+        ...warnOfNewTempo(request, port),
+        ...automationOfNewClips(receipt, stateAfterCommit(port, before), before),
+      ];
       return { ...describe(receipt), ...(warnings.length > 0 && { warnings }) };
     },
     request: () => bridge.generateAudio({ projectId, invocationId, target, request }),

@@ -10,8 +10,7 @@ import { defineClientTool, type ToolRunContext } from "../clientTool.ts";
 import { mayDownloadInstruments } from "../edit/device/resolveAssignments.ts";
 import { overfullTracks } from "../edit/overfullTracks.ts";
 import { recordingsOutOfTime } from "../edit/recordingsOutOfTime.ts";
-import { silencedClips } from "../edit/silencedClips.ts";
-import { pointsOfFormerClips, retimedMusic } from "../edit/unaskedChanges.ts";
+import { automationOfNewClips, retimedMusic } from "../edit/unaskedChanges.ts";
 import type { ProjectToolPort } from "../ports/projectToolPort.ts";
 import {
   type ReceiptOutcome,
@@ -75,8 +74,7 @@ export async function runImportAttachment(
       ...recordingsOutOfTime(before, after),
       ...retimedMusic(after, before),
       ...missingDrums(receipt, after),
-      ...silencedClips(receipt, after, before),
-      ...pointsOfFormerClips(receipt, after, before),
+      ...automationOfNewClips(receipt, after, before),
     ];
     const told = { ...receiptEntityNames(receipt, after, before), ...data, ...(warnings.length > 0 && { warnings }) };
     return { receipt, extras: told, trackId: builder.primary?.trackId };

@@ -15,6 +15,7 @@ import {
 } from "@corvane/project-ops";
 import { type AutomationPoint, type AutomationTarget, normalizeTrackInstrumentSource } from "@corvane/sound-catalog";
 import { countPlayedNotes } from "./overfullTracks.ts";
+import { silencedClips } from "./silencedClips.ts";
 import { laneKey, movingLanes } from "./unheardValues.ts";
 
 type State = EngineProjectSnapshot;
@@ -148,8 +149,14 @@ function pointsLeftBehind(ops: readonly ProjectOperation[], after: State, before
   ];
 }
 
+/** Automation that changes or silences a sound which was just put on its track. */
+export const automationOfNewClips = (receipt: ProjectMutationReceipt, after: State, before: State): string[] => [
+  ...silencedClips(receipt, after, before),
+  ...pointsOfFormerClips(receipt, after, before),
+];
+
 /** What was drawn for a recording, as to mute a cough, also holds for the one that a file puts in its place. */
-export function pointsOfFormerClips({ ops }: ProjectMutationReceipt, after: State, before: State): string[] {
+function pointsOfFormerClips({ ops }: ProjectMutationReceipt, after: State, before: State): string[] {
   const added = ops.flatMap((op) => (op.type === "clip.create" && findClip(after, op.clip.id)) || []);
   const lanes = lanesWithPointsIn(added, before).filter(({ trackId }) => trackId !== null);
   if (lanes.length === 0) return [];

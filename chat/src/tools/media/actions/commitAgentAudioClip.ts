@@ -4,8 +4,7 @@ import { clampTempoBpm } from "@corvane/page/api";
 import { durationSecondsToBeats, findFreeClipStart, toClipAssetReference } from "@corvane/page/project/edit";
 import { assertClipHasRoom, createAudioClipState, firstAvailableDisplayName, isAudioTrack } from "@corvane/project-ops";
 import { behindRoundedEnd } from "../../edit/arrangement/roundedEnds.ts";
-import { silencedClips } from "../../edit/silencedClips.ts";
-import { pointsOfFormerClips } from "../../edit/unaskedChanges.ts";
+import { automationOfNewClips } from "../../edit/unaskedChanges.ts";
 import type { ProjectToolPort } from "../../ports/projectToolPort.ts";
 import { stateAfterCommit } from "../../results/receiptNames.ts";
 import { buildToolProjectState } from "../../toolProjectState.ts";
@@ -90,8 +89,7 @@ export async function commitAgentAudioClip(clip: AgentAudioClip): Promise<Commit
     startBeat,
     asset: importResult,
   });
-  const after = stateAfterCommit(port, state);
-  const automated = [...silencedClips(receipt, after, state), ...pointsOfFormerClips(receipt, after, state)];
+  const automated = automationOfNewClips(receipt, stateAfterCommit(port, state), state);
   return {
     ...committed,
     warnings: [...tellNewPlace(found), ...automated.map((message) => ({ code: "AUTOMATION_THERE", message }))],
