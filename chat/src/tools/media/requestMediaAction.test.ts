@@ -427,6 +427,20 @@ it("snaps what is played to the song's grid when no step is named", async () => 
   expect(tight?.ravoscript).toMatch(/^N: C4 .* → 1 /);
 });
 
+it("says when a take lies where automation silences it", async () => {
+  const keys = getLiveNoteSourceHub().acquireSource();
+  onTestFinished(() => keys.release());
+  const target = { kind: "track", trackId: testId(1), param: "volume" } as const;
+  const points = [{ timeBeats: 0, value: -70 }];
+  await edit({ type: "automation.lane.create", lane: { id: "mute", trackId: testId(1), target, points } });
+  const { result, press } = ask({ action: "record_midi", trackName: "Track 1", newClipName: "Solo", startBeat: 8 });
+  await press("start");
+  keys.publishNoteOn(60, 90, performance.now());
+  await press("stop_accept");
+  const message = expect.stringMatching(/^Lane "mute" is silent where "Solo" now lies/);
+  expect(await result).toMatchObject({ status: "success", warnings: [{ message }] });
+});
+
 it("writes what is played into a new clip, or into one that is there", async () => {
   const keys = getLiveNoteSourceHub().acquireSource();
   const play = async (input: object, ...pitches: number[]) => {

@@ -19,6 +19,7 @@ import {
   unwrapNameResolution,
 } from "@corvane/project-ops";
 import { overfullTracks } from "../../edit/overfullTracks.ts";
+import { silencedClips } from "../../edit/silencedClips.ts";
 import { brokenOffNotes } from "../../midi/brokenOffNotes.ts";
 import { readClipScript } from "../../midi/midiMutationError.ts";
 import type { ProjectToolPort } from "../../ports/projectToolPort.ts";
@@ -89,9 +90,11 @@ export async function commitAgentMidiTake(take: AgentMidiTake): Promise<Committe
     startBeat,
     noteCount: notes.length,
   });
+  const after = stateAfterCommit(port, state);
   const warnings = [
     ...tellNewPlace(found, Boolean(target.clipId && !clip)),
-    ...overfullTracks(receipt, stateAfterCommit(port, state)).map((message) => ({ code: "TOO_MANY_NOTES", message })),
+    ...overfullTracks(receipt, after).map((message) => ({ code: "TOO_MANY_NOTES", message })),
+    ...silencedClips(receipt, after, state).map((message) => ({ code: "AUTOMATION_THERE", message })),
     ...changedNotes.map((message) => ({ code: "NOTES_CHANGED", message })),
   ];
   return { ...committed, warnings };
