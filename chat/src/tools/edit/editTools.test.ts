@@ -353,6 +353,9 @@ it("says which automation meets other moments of a recording at a new tempo", as
   const target = { kind: "track", trackId: "Track 2", param: "volume" };
   const operations = [{ op: "create_lane", lane: { id: "cough", trackId: "Track 2", target, points } }];
   expect(await call("edit_automation", { operations })).toMatchObject({ status: "success" });
+  const level = { id: "level", trackId: "Track 2", target: { ...target, param: "pan" } };
+  const still = points.map((point) => ({ ...point, value: 0 }));
+  await call("edit_automation", { operations: [{ op: "create_lane", lane: { ...level, points: still } }] });
   const told = expect.stringMatching(/^These lanes keep their beats.+: "cough"\. .+ × 90\/120 beats behind /);
   expect(await call("edit_project", { updates: { tempo: 90 } })).toMatchObject({
     data: { warnings: expect.arrayContaining([told]) },
@@ -625,6 +628,8 @@ it("says when a lane has two points at one beat, of which only the last is heard
   expect(lowered).toMatchObject({ data: { warnings: [expect.stringMatching(/3 points at beat 1, .+ -6, -6, -9: /)] } });
   const move = { op: "move_point", laneId: LANE, timeBeats: 1, patch: { value: -8 } };
   expect(await edit(move)).toMatchObject({ data: { warnings: [expect.stringMatching(/ -8, -6, -9: /)] } });
+  const twice = await edit(add, { ...add, point: { timeBeats: 1, value: -7 } });
+  expect(twice.data).toMatchObject({ warnings: [expect.stringMatching(/ points at beat 1, /)] });
   const replaced = await edit({ op: "delete_point", laneId: LANE, timeBeats: 1 }, add);
   expect(replaced).toMatchObject({ status: "success" });
   expect(replaced.data).not.toHaveProperty("warnings");

@@ -1,5 +1,5 @@
 import { type EngineProjectSnapshot, findTrack, isAudioTrack } from "@corvane/project-ops";
-import { movingLanes } from "./unheardValues.ts";
+import { lanesWithPointsWhere } from "./unheardValues.ts";
 
 const MAX_NAMED = 5;
 
@@ -34,17 +34,17 @@ export function recordingsOutOfTime(before: EngineProjectSnapshot, after: Engine
 
 /** Points keep their beats: what mutes a cough would let it through, and mute a word. */
 function lanesBesideTheSound(before: EngineProjectSnapshot, after: EngineProjectSnapshot): string[] {
-  const lanes = movingLanes(after).filter(({ trackId, points }) => {
-    const track = trackId && findTrack(after, trackId);
-    if (!track || !isAudioTrack(track)) return false;
-    const clips = before.clips.filter((clip) => clip.trackId === trackId);
-    // The first point mostly says only what holds until the next one.
-    return points
-      .slice(1)
-      .some(({ timeBeats }) =>
-        clips.some(({ startBeat, lengthBeats }) => timeBeats > startBeat && timeBeats < startBeat + lengthBeats),
-      );
+  const recordings = before.clips.filter(({ trackId }) => {
+    const track = findTrack(after, trackId);
+    return track && isAudioTrack(track);
   });
+  // A point at a recording's start still meets it there.
+  const lanes = lanesWithPointsWhere(after, (timeBeats, laneTrackId) =>
+    recordings.some(
+      ({ trackId, startBeat, lengthBeats }) =>
+        trackId === laneTrackId && timeBeats > startBeat && timeBeats < startBeat + lengthBeats,
+    ),
+  );
   if (lanes.length === 0) return [];
   const names = lanes.map(({ id }) => `"${id}"`).join(", ");
   return [

@@ -69,14 +69,15 @@ export async function runProjectEdit(
 
 function tellWhole(tell: TellEdit, ...[receipt, after, before]: Parameters<TellEdit>): object | undefined {
   const told = tell(receipt, after, before);
-  const warnings = [
+  // Several operations can have the same effect.
+  const warnings = new Set([
     ...overfullTracks(receipt, after),
     ...recordingsOutOfTime(before, after),
     ...silencedClips(receipt, after, before),
     ...unheardValues(receipt.ops, after),
     ...unaskedChanges(receipt, after, before),
-  ];
-  return warnings.length > 0 ? { ...told, warnings } : told;
+  ]);
+  return warnings.size > 0 ? { ...told, warnings: [...warnings] } : told;
 }
 
 async function planEdit(port: ProjectToolPort, build: Build) {

@@ -16,7 +16,7 @@ import {
 import { type AutomationPoint, type AutomationTarget, normalizeTrackInstrumentSource } from "@corvane/sound-catalog";
 import { countPlayedNotes } from "./overfullTracks.ts";
 import { silencedClips } from "./silencedClips.ts";
-import { laneKey, movingLanes } from "./unheardValues.ts";
+import { laneKey, lanesWithPointsWhere, movingLanes } from "./unheardValues.ts";
 
 type State = EngineProjectSnapshot;
 
@@ -167,18 +167,12 @@ function pointsOfFormerClips({ ops }: ProjectMutationReceipt, after: State, befo
 }
 
 const lanesWithPointsIn = (clips: readonly ClipRecord[], project: State): readonly AutomationLaneRecord[] =>
-  movingLanes(project).filter(({ trackId, points }) =>
-    points.some(
-      ({ timeBeats, value }, index) =>
-        // The first point mostly says only what holds until the next one, and one on a level line changes nothing.
-        index > 0 &&
-        [points[index - 1], points[index + 1]].some((next) => next && next.value !== value) &&
-        clips.some(
-          (clip) =>
-            (trackId === null || trackId === clip.trackId) &&
-            timeBeats >= clip.startBeat &&
-            timeBeats < clip.startBeat + clip.lengthBeats,
-        ),
+  lanesWithPointsWhere(project, (timeBeats, trackId) =>
+    clips.some(
+      (clip) =>
+        (trackId === null || trackId === clip.trackId) &&
+        timeBeats >= clip.startBeat &&
+        timeBeats < clip.startBeat + clip.lengthBeats,
     ),
   );
 

@@ -25,7 +25,7 @@ import {
 export function unheardValues(operations: readonly ProjectOperation[], after: EngineProjectSnapshot): string[] {
   const laneIds = new Map(movingLanes(after).map((lane) => [laneKey(lane, after), lane.id]));
   const laneOf = (target: AutomationTarget) => laneIds.get(automationTargetIdentityKey(target));
-  const warnings = operations.flatMap((operation) => [
+  return operations.flatMap((operation) => [
     ...valuesSetBy(operation).flatMap(([target, name]) => {
       const laneId = laneOf(target);
       return laneId ? `${name} is automated and stays as its lane has it: edit the points of lane "${laneId}".` : [];
@@ -38,12 +38,26 @@ export function unheardValues(operations: readonly ProjectOperation[], after: En
     ...flatFade(operation, after),
     ...looseWheel(operation, after),
   ]);
-  return [...new Set(warnings)];
 }
 
 /** Without points, a lane moves nothing. */
 export const movingLanes = ({ automationLanes = [] }: EngineProjectSnapshot): readonly AutomationLaneRecord[] =>
   automationLanes.filter((lane) => isLaneEnabled(lane) && lane.points.length > 0);
+
+/** Lanes that change what is heard at one of the places that count. */
+export const lanesWithPointsWhere = (
+  project: EngineProjectSnapshot,
+  counts: (timeBeats: number, trackId: string | null) => boolean,
+): readonly AutomationLaneRecord[] =>
+  movingLanes(project).filter(({ trackId, points }) =>
+    points.some(
+      ({ timeBeats, value }, index) =>
+        // The first point mostly says only what holds until the next one, and one on a level line changes nothing.
+        index > 0 &&
+        [points[index - 1], points[index + 1]].some((next) => next && next.value !== value) &&
+        counts(timeBeats, trackId),
+    ),
+  );
 
 /** Lanes of older projects name an effect by its place. */
 export function laneKey({ target }: AutomationLaneRecord, project: EngineProjectSnapshot): string {
