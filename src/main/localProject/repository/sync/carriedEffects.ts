@@ -76,7 +76,7 @@ export function mustPlaceEffects(
   ops: readonly ProjectOperation[],
 ): boolean {
   return ops.some((op) => {
-    if (op.type === "effect.remove" || op.type === "effect.applyPreset") {
+    if (op.type === "effect.remove" || op.type === "effect.applyPreset" || op.type === "effect.setParams") {
       return findTrack(before, op.trackId)?.effects !== findTrack(after, op.trackId)?.effects;
     }
     if (op.type !== "effect.add" || op.index === undefined) return false;

@@ -18,6 +18,7 @@ const draw = (...values: number[]): ProjectOperation => {
 };
 const set = (updates: object): ProjectOperation => ({ type: "project.update", updates });
 const turn: ProjectOperation = { type: "effect.setParams", ...reverb, params: { wet: 0.7 } };
+const setUp: ProjectOperation = { type: "effect.setParams", ...reverb, params: { wet: 0.7, size: 1.2 } };
 const remove: ProjectOperation = { type: "effect.remove", ...reverb };
 
 function openDevices(count = 2) {
@@ -62,6 +63,13 @@ it.each<[string, ProjectOperation, ProjectOperation[], string?]>([
   ],
   ["an effect that others remove", turn, [remove], "effect Track"],
   ["no knob that others have turned as well", turn, [{ ...turn, params: { wet: 0.1 } }]],
+  [
+    "an effect for which others choose a preset",
+    setUp,
+    [{ ...setUp, params: { wet: 0.1, size: 0.5 } }],
+    "effect Track",
+  ],
+  ["no knob beside a preset that leaves it", setUp, [{ ...setUp, params: { wet: 0.1, width: 0.5 } }]],
   ["points that others have drawn over", draw(0, 0.1, 0.2), [draw(0, 0.8), draw(0, 0.8, 0.9)], "automation Track"],
   ["no points beside which others have drawn", draw(0, 0.1, 0.2), [draw(0.5)]],
   ["a tempo", set({ tempo: 100 }), [set({ tempo: 140 })], "tempo 100 BPM"],

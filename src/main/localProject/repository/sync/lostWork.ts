@@ -127,7 +127,14 @@ export function tellLostWork(
       const isDeletion = new Set(linesOf(own)).isSubsetOf(known!);
       return lost.size > 0 && (!isDeletion || 4 * lost.size >= changed.size);
     }
-    if (place.kind !== "automation") return op.type !== "effect.setParams";
+    if (op.type === "effect.setParams") {
+      const [known, set] = [was, theirs] as [Settings, Settings];
+      const isLost = ([name, value]: [string, unknown]) =>
+        !valuesEqual(known[name], set[name]) && !valuesEqual(set[name], value);
+      // A single one is no more than a knob that both have turned.
+      return Object.entries(op.params).filter(isLost).length > 1;
+    }
+    if (place.kind !== "automation") return true;
     const [known, own, drawn] = [was, mine, theirs] as [Points, Points, Points];
     const isIn = (points: Points) => (point: Points[number]) => points.some((other) => valuesEqual(point, other));
     const added = drawn.filter((point) => !isIn(known)(point));
@@ -147,6 +154,7 @@ export function tellLostWork(
 }
 
 type Points = AutomationLaneRecord["points"];
+type Settings = Readonly<Record<string, unknown>>;
 
 /** By what the log's text shows that an operation writes it, and not something else of the same clip or track. */
 const WRITTEN: Readonly<Record<LostWork["kind"], string>> = {
