@@ -12,9 +12,18 @@ const write = (...pitches: string[]) => {
   const ravoscript = pitches.map((pitch, index) => `N: ${pitch} @1:${index + 1} → 1`).join("\n");
   return { type: "clip.content.replace", clipId: testId(3), ravoscript } as const;
 };
+const pointsOf = (...values: number[]) => values.map((value, timeBeats) => ({ timeBeats, value }));
 const draw = (...values: number[]): ProjectOperation => {
-  const points = values.map((value, timeBeats) => ({ timeBeats, value }));
-  return { type: "automation.points.replace", laneId, points };
+  return { type: "automation.points.replace", laneId, points: pointsOf(...values) };
+};
+const newLane = (number: number, ...values: number[]): ProjectOperation => {
+  const target = { kind: "track", trackId, param: "volume" } as const;
+  const lane = { id: testId(number), trackId, target, enabled: true, points: pointsOf(...values) };
+  return { type: "automation.lane.create", lane };
+};
+const addDelay = (timeSeconds = 0.25, feedback = 0.25): ProjectOperation => {
+  const params = { timeSeconds, feedback };
+  return { type: "effect.add", trackId, kind: "delay", effectInstanceId: "delay", index: 1, params };
 };
 const set = (updates: object): ProjectOperation => ({ type: "project.update", updates });
 const turn: ProjectOperation = { type: "effect.setParams", ...reverb, params: { wet: 0.7 } };
@@ -72,6 +81,15 @@ it.each<[string, ProjectOperation, ProjectOperation[], string?]>([
   ["no knob beside a preset that leaves it", setUp, [{ ...setUp, params: { wet: 0.1, width: 0.5 } }]],
   ["points that others have drawn over", draw(0, 0.1, 0.2), [draw(0, 0.8), draw(0, 0.8, 0.9)], "automation Track"],
   ["no points beside which others have drawn", draw(0, 0.1, 0.2), [draw(0.5)]],
+  [
+    "new automation where others have drawn theirs as well",
+    newLane(51, -3, -10, -5),
+    [newLane(52, 0), { type: "automation.points.replace", laneId: testId(52), points: pointsOf(0, -20, -30) }],
+    "automation Track",
+  ],
+  ["no new automation that others have only opened as well", newLane(51, -3, -10, -5), [newLane(52, 0)]],
+  ["a new effect that others have added with other settings", addDelay(1, 0.5), [addDelay(0.1, 0.2)], "effect Track"],
+  ["no new effect that others have added as it comes", addDelay(1, 0.5), [addDelay()]],
   ["a tempo", set({ tempo: 100 }), [set({ tempo: 140 })], "tempo 100 BPM"],
   ["no tempo that others have set as well", set({ tempo: 100 }), [set({ tempo: 100 })]],
   ["a time signature", set({ timeSignature: "3/4" }), [set({ timeSignature: "6/8" })], "timeSignature 3/4"],

@@ -1,13 +1,10 @@
 import {
-  type BeatSpan,
   type LocalProjectOperation,
   type LostWork,
   mergeNotes,
-  mergePoints,
   normalizeHistoryMeter,
   notesWrittenBy,
   type OperationMetadata,
-  RECORDED_SPANS_METADATA_KEY,
 } from "@corvane/agent";
 import {
   type AutomationLaneRecord,
@@ -15,12 +12,14 @@ import {
   type EngineProjectSnapshot,
   findAutomationLane,
   findClip,
+  findLaneByTarget,
   findTrack,
   type ProjectOperation,
   resolveEffectKind,
   type TrackRecord,
   valuesEqual,
 } from "@corvane/project-ops";
+import { DEFAULT_TRACK_EFFECTS } from "@corvane/sound-catalog";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { takesWorkBack } from "../edits/resolvedCommandTally.ts";
 import { statement } from "../statement.ts";
@@ -73,8 +72,15 @@ function look(snapshot: EngineProjectSnapshot, { kind, id, effect }: Place): rea
   const track = findTrack(snapshot, lane ? (lane.trackId ?? "") : id);
   if (lane) return [lane.points, track?.name ?? "Master"];
   const isThere = track && effect && currentInsertOrder(track).includes(effect);
-  return [isThere ? { ...track.effects?.[effect], enabled: true } : undefined, track?.name];
+  return [
+    isThere ? { ...DEFAULT_TRACK_EFFECTS[effect], ...track.effects?.[effect], enabled: true } : undefined,
+    track?.name,
+  ];
 }
+
+/** What a new lane or effect starts from, which others may have made as well. */
+const lookNew = ({ kind, effect }: Place): unknown =>
+  kind === "automation" ? [] : effect && { ...DEFAULT_TRACK_EFFECTS[effect], enabled: true };
 
 /** Where two work at once, both see it. */
 const AT_ONCE_MS = 5000;
@@ -107,13 +113,23 @@ export function tellLostWork(
   if (!receipt) return ops;
   const { beforeSnapshots, afterSnapshots } = receipt.revert;
   const sides = [beforeSnapshots, afterSnapshots].map(({ project = live.project, ...side }) => {
-    const [tracks, clips, automationLanes] = [side.tracks, side.clips, side.automationLanes].map(Object.values);
+    const [tracks, clips, lanes] = [side.tracks, side.clips, side.automationLanes].map(Object.values);
+    // What a new lane holds has gone into one that others have made for the same.
+    const automationLanes = lanes!.map((lane) => ({ ...lane, id: findLaneByTarget(live, lane)?.id ?? lane.id }));
     return { ...live, project, tracks, clips, automationLanes } as EngineProjectSnapshot;
   });
   const meter = normalizeHistoryMeter(live.project.timeSignature);
   const takesWork = (op: ProjectOperation) => (place: Place) => {
-    const [was, mine, theirs] = [...sides, live].map((snapshot) => look(snapshot, place)[0]);
-    if (was === undefined || theirs === undefined || valuesEqual(was, theirs) || valuesEqual(was, mine)) return false;
+    const [found, mine, theirs] = [...sides, live].map((snapshot) => look(snapshot, place)[0]);
+    const was = found ?? lookNew(place);
+    if (was === undefined || theirs === undefined || valuesEqual(was, theirs) || valuesEqual(found, mine)) return false;
+    if (op.type === "automation.points.replace") {
+      const isIn = (points: Points) => (point: Points[number]) => points.some((other) => valuesEqual(point, other));
+      const isKnown = isIn(was as Points);
+      const drawn = (theirs as Points).filter((point) => !isKnown(point));
+      // A single point is no more than a fader that both have moved.
+      return drawn.length > 1 && !drawn.every(isIn(op.points));
+    }
     if (mine === undefined) return op.type === "effect.remove";
     if (place.kind === "notes") {
       const written = readNotesMade(metadata)?.meter;
@@ -134,13 +150,7 @@ export function tellLostWork(
       // A single one is no more than a knob that both have turned.
       return Object.entries(op.params).filter(isLost).length > 1;
     }
-    if (place.kind !== "automation") return true;
-    const [known, own, drawn] = [was, mine, theirs] as [Points, Points, Points];
-    const isIn = (points: Points) => (point: Points[number]) => points.some((other) => valuesEqual(point, other));
-    const added = drawn.filter((point) => !isIn(known)(point));
-    const merged = mergePoints(known, own, drawn, metadata?.[RECORDED_SPANS_METADATA_KEY] as BeatSpan[]);
-    // A single point is no more than a fader that both have moved.
-    return added.length > 1 && !added.every(isIn(merged));
+    return true;
   };
   const deleted = deletedIds(ops);
   const staying = live.tracks.filter(({ id }) => !deleted.has(id));
