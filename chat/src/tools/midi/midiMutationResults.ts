@@ -1,7 +1,7 @@
 // What an edit of a clip's notes tells the agent. The change stands by then, so a part that can't be told is left out,
 // and the agent is sent to look at the clip.
 import type { MidiMutationResultData } from "@corvane/agent-contracts";
-import { parseRavoScript, resolveMeter } from "@corvane/midi-shared";
+import { parseRavoScript, type RavoScriptNote, resolveMeter } from "@corvane/midi-shared";
 import type { ProjectMutationReceipt } from "@corvane/page/project/core";
 import { type ClipRecord, decodeEntityVersion, type EntityVersion, type TrackRecord } from "@corvane/project-ops";
 import { pickDefined } from "@corvane/sound-catalog";
@@ -89,11 +89,21 @@ export async function committedMidiResult(tool: MidiEditTool, edit: CommittedCli
  * new ones have pushed over its end.
  */
 function unheardText(edited: ClipRecord, before: string, meter: string): readonly string[] {
-  const known = new Set(before.split("\n"));
-  const lines = edited.ravoscript.split("\n").filter((line) => !known.has(line));
   const notesOf = (text: string) => parseRavoScript(text, meter).notes.filter(({ pitch }) => pitch !== undefined);
-  const written = notesOf(lines.join("\n"));
-  const heardCount = written.filter((note) => isHeardIn(edited, note)).length;
+  const notesOnlyIn = (text: string, other: string) => {
+    const known = new Set(other.split("\n"));
+    const lines = text.split("\n").filter((line) => !known.has(line));
+    return notesOf(lines.join("\n"));
+  };
+  const countHeard = (notes: readonly RavoScriptNote[]) => notes.filter((note) => isHeardIn(edited, note)).length;
+  const written = notesOnlyIn(edited.ravoscript, before);
+  const heardCount = countHeard(written);
+  // Such as the end of a bar that was stretched into the next one, which was cut off and has notes of its own.
+  const movesOut = () => {
+    const replaced = notesOnlyIn(before, edited.ravoscript);
+    const heardBefore = countHeard(replaced);
+    return heardCount < heardBefore && written.length - heardCount > replaced.length - heardBefore;
+  };
   const endBeats = edited.contentOffsetBeats + edited.lengthBeats;
   const { absoluteUnitsPerBar } = resolveMeter(meter);
   // Bars, as a text that is only made fuller has more notes there, too.
@@ -103,7 +113,8 @@ function unheardText(edited: ClipRecord, before: string, meter: string): readonl
   };
   const pushesOut = () => countBarsBehind(edited.ravoscript) > countBarsBehind(before);
   // Who changes a whole text means what was cut off, too, and leaves no gap.
-  if (heardCount === written.length || (heardCount > 0 && !pushesOut() && !hasSilentBar(edited, meter))) return [];
+  const isMeant = () => heardCount > 0 && !pushesOut() && !movesOut() && !hasSilentBar(edited, meter);
+  if (heardCount === written.length || isMeant()) return [];
   const which = heardCount > 0 ? "Not all of the notes that you wrote are" : "None of the notes that you wrote is";
   return [`${which} heard: ${describeHeardBars(edited, meter) ?? "they lie outside the clip"}.`];
 }

@@ -269,6 +269,8 @@ it("says when new notes aren't heard, since the clip plays a later part of its t
   expect(await writeAnew("N: D4 @3:1 → 4\nN: E4 @4:1 → 4")).not.toHaveProperty("warnings");
   const whole = oneNoteEachBar(4).replaceAll("C4", "G4");
   expect(await writeAnew(whole)).not.toHaveProperty("warnings");
+  expect(await writeAnew(`${whole}\nN: D4 @3:2 → 1\nN: E4 @3:3 → 1`)).not.toHaveProperty("warnings");
+  expect(await writeAnew(`${whole}\nN: D4 @3:3 → 1\nN: E4 @2:3 → 1`)).toHaveProperty("warnings", partly);
 });
 
 const oneNoteEachBar = (bars: number) => Array.from({ length: bars }, (_, bar) => `N: C4 @${bar + 1}:1 → 1`).join("\n");
