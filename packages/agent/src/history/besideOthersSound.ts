@@ -1,16 +1,21 @@
 import {
   carryChange,
   carrySound,
-  hasSameSound,
+  type DeviceState,
   isSameDevice,
   macrosOf,
   playsSame,
   type TrackRecord,
   withMacros,
 } from "@corvane/project-ops";
+import { same } from "./fieldGroups.ts";
 import type { Tally } from "./threeWay.ts";
 
 type Step = readonly [expected: TrackRecord, target: TrackRecord];
+
+/** A knob that was only touched can be left moved by rounding, and no undo takes that back: it is nobody's change. */
+const hasSameSound = (one: DeviceState, other: DeviceState): boolean =>
+  isSameDevice(one, other) && same(one.instrumentSource ?? {}, other.instrumentSource ?? {});
 
 /** The step on either side as if what others have turned at the instrument since had been so, so that it stays. */
 export function besideOthersSound(current: TrackRecord, step: Step, tally: Tally): Step {

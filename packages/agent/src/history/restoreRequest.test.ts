@@ -608,6 +608,16 @@ describe("an instrument that others turn at as well", () => {
     expect(soundIn(undone)).toEqual(soundIn(edit(song, turn("synth.filter.q", 3))));
   });
 
+  it("comes back after a knob of the next one was only touched, which rounding has moved", () => {
+    const shaped = edit(song, turn("synth.amp.envelope.attackMs", 40)).now;
+    const square = { type: "device.assign", trackId: bass, presetId: "Square Wave", deviceKind: "synth" } as const;
+    const chosen = edit(shaped, square, turn("synth.amp.envelope.attackMs", 4));
+    const touched = edit(chosen.now, turn("synth.amp.envelope.attackMs", 3.9999999999999996));
+    const undone = undo(undo(touched.now, touched.step).now, chosen.step);
+    expect(undone.skipped).toBe(0);
+    expect(soundIn(undone)).toEqual(soundIn({ now: shaped }));
+  });
+
   it("keeps an instrument with what they have made of it, and gives another none of its sound", () => {
     const square = { type: "device.assign", trackId: bass, presetId: "Square Wave", deviceKind: "synth" } as const;
     const chosen = edit(song, square);
