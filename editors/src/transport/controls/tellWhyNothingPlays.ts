@@ -13,12 +13,15 @@ export function tellWhyNothingPlays(
   } else if (error.code === "ENGINE_PREP_FAILED") {
     notify("warn", `The song can't be played. ${engineHealth?.detail ?? error.message}`);
   } else {
-    notify("warn", "The song can't be played: the audio engine has stopped working.", {
-      label: "Reload audio engine",
-      run: () => void reloadEngine(notify),
-    });
+    tellEngineStopped(notify);
   }
 }
+
+export const tellEngineStopped = (notify: PlatformAdapter["notify"]): void =>
+  notify("warn", "The song can't be played: the audio engine has stopped working.", {
+    label: "Reload audio engine",
+    run: () => void reloadEngine(notify),
+  });
 
 async function reloadEngine(notify: PlatformAdapter["notify"]): Promise<void> {
   if (await getPlaybackControls()?.debug.recoverAudioEngine()) notify("info", "The audio engine works again.");

@@ -53,7 +53,7 @@ it("lets nothing of a project be heard in the next one, and no two wait for each
 });
 
 it("plays on where the host broke off, unless the user wants something else", async () => {
-  const { host, tellOfHost, player } = await openStudio();
+  const { host, tellOfHost, player, notify } = await openStudio();
   const exit = { generation: 1, recoverable: true, attempt: 1, maxAttempts: 3 };
   const restart = async () => {
     const before = host();
@@ -86,6 +86,15 @@ it("plays on where the host broke off, unless the user wants something else", as
   await vi.waitFor(() => expect(state().playbackReadiness).toBe("ready"));
   await new Promise((resolve) => setTimeout(resolve, 100));
   expect([player.isPlaying, state().isPlaying]).toEqual([false, false]);
+
+  // Only a song that won't go on by itself is told of.
+  const lastExit = { generation: 2, recoverable: false, attempt: 3, maxAttempts: 3 };
+  tellOfHost("sidecar_exited", lastExit);
+  expect(notify).not.toHaveBeenCalled();
+  await runTransportCommand({ action: "play" });
+  tellOfHost("sidecar_exited", lastExit);
+  const told = ["warn", expect.stringContaining("has stopped working"), { label: "Reload audio engine" }];
+  expect(notify.mock.calls).toMatchObject([told]);
 });
 
 it("plays on also when a take was being saved as the host ended", async () => {

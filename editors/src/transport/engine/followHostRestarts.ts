@@ -1,4 +1,5 @@
 import { getAppView } from "@corvane/page/appState";
+import type { PlatformAdapter } from "@corvane/page/session";
 import { engineRestartNotice, type MultiTrackPlayer, subscribeEngineRestartEvents } from "@corvane/playback/bridge";
 import { transportStore } from "@corvane/playback/host";
 import {
@@ -7,6 +8,7 @@ import {
   isTransportStarting,
   runTransportCommand,
 } from "../commands/sharedTransport.ts";
+import { tellEngineStopped } from "../controls/tellWhyNothingPlays.ts";
 import { engineLife } from "./followValues.ts";
 
 interface BrokenOffSong {
@@ -27,11 +29,15 @@ export function followHostRestarts(
   player: MultiTrackPlayer,
   recoverAudioEngine: () => Promise<boolean>,
   isRecording: () => boolean,
+  notify: PlatformAdapter["notify"],
 ): HostRestarts {
   let brokenOff: BrokenOffSong | null = null;
   let isMissed = false;
   let latestRestart = 0;
   let recovery: Promise<void> = Promise.resolve();
+
+  const isStillWanted = (song: BrokenOffSong) =>
+    song.projectId === getAppView().projectId && song.orders === countPlayAndStopOrders();
 
   /** A host that ends again meanwhile needs another recovery, which the song then waits for. */
   function recover(): void {
@@ -45,8 +51,7 @@ export function followHostRestarts(
       if (own !== latestRestart) return;
       const song = brokenOff;
       brokenOff = null;
-      if (!hasRecovered || !song || isRecording()) return;
-      if (song.projectId !== getAppView().projectId || song.orders !== countPlayAndStopOrders()) return;
+      if (!hasRecovered || !song || isRecording() || !isStillWanted(song)) return;
       await runTransportCommand({ action: "play", ...(song.beats !== undefined && { resumeAtBeats: song.beats }) });
     });
   }
@@ -55,9 +60,14 @@ export function followHostRestarts(
     onExited(exit) {
       transportStore.getState().setAudioEngineHealth(engineRestartNotice(exit));
       const { audition, countInActive } = getTransportCommandSnapshot();
-      if (!player.isPlaying || audition || countInActive || isRecording()) return;
-      const beats = player.transport.getCurrentTimeBeats();
-      brokenOff = { projectId: getAppView().projectId, beats, orders: countPlayAndStopOrders() };
+      if (isRecording()) return;
+      if (player.isPlaying && !audition && !countInActive) {
+        const beats = player.transport.getCurrentTimeBeats();
+        brokenOff = { projectId: getAppView().projectId, beats, orders: countPlayAndStopOrders() };
+      }
+      // It won't come back by itself, and whoever listens doesn't look at the engine's state in the corner.
+      const isSongLost = isTransportStarting() || (brokenOff !== null && isStillWanted(brokenOff));
+      if (!exit.recoverable && isSongLost) tellEngineStopped(notify);
     },
     onRestarted() {
       transportStore.getState().setAudioEngineHealth(null);

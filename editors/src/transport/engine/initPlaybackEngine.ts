@@ -54,7 +54,7 @@ const ENGINE_RETRY_PAUSES_MS = [5000, 15_000, 45_000];
 export function initPlaybackEngine({ notify, isRecording }: PlaybackEngineOptions): () => void {
   const player = acquireSharedPlayback();
   const recoverAudioEngine = () => reloadAudioEngine(player);
-  const restarts = followHostRestarts(player, recoverAudioEngine, isRecording);
+  const restarts = followHostRestarts(player, recoverAudioEngine, isRecording, notify);
   const ends = [
     restarts.unfollow,
     followProjectSwitches(player, restarts.recoverMissed),
