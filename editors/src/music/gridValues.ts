@@ -18,3 +18,7 @@ export const GRID_VALUES = [
 /** The row of a stored value. Triplets and other lengths have none. */
 export const findGridValue = (value: number): GridValue | undefined =>
   GRID_VALUES.find((row) => Math.abs(row.value - value) <= 1e-6);
+
+/** For a picker. An agent or another device may have set a length that the list doesn't have. */
+export const gridOptions = (value: number): readonly Pick<GridValue, "label" | "value">[] =>
+  findGridValue(value) ? GRID_VALUES : [...GRID_VALUES, { value, label: "Custom" }];

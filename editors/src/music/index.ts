@@ -1,5 +1,5 @@
 export { KEY_NAMES, SCALES, type Scale, TIME_SIGNATURE_OPTIONS } from "@corvane/agent-contracts";
-export { findGridValue, GRID_VALUES } from "./gridValues.ts";
+export { findGridValue, GRID_VALUES, gridOptions } from "./gridValues.ts";
 export {
   defaultInstrumentSource,
   type InstrumentSound,

@@ -8,7 +8,7 @@ import {
 } from "@corvane/page/ui";
 import { InspectorPanel, InspectorPanelHeader, InspectorStatusNote } from "@corvane/page/ui/panels";
 import { AUDIO_CLIP_GAIN_MAX_DB, AUDIO_CLIP_GAIN_MIN_DB, AUDIO_CLIP_TIME_EPSILON_SECONDS } from "@corvane/project-ops";
-import { GRID_VALUES } from "../../music/gridValues.ts";
+import { gridOptions } from "../../music/gridValues.ts";
 import { AudioClipNumberField } from "./AudioClipNumberField.tsx";
 import { formatSecondsFixed1, formatSecondsFixed3, MIN_INSPECTOR_CROSSFADE_SECONDS } from "./clipView.ts";
 
@@ -78,7 +78,7 @@ export function AudioClipInspector(props: AudioClipInspectorProps) {
           tooltip="Grid for audio clip editing"
           ariaLabel="Grid size"
           value={quantization}
-          options={GRID_VALUES}
+          options={gridOptions(quantization)}
           onChange={onGridSizeChange}
         />
       </InspectorPanel>

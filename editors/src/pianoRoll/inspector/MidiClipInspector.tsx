@@ -5,13 +5,11 @@ import {
   InspectorSelectField,
 } from "@corvane/page/ui";
 import { InspectorPanel, InspectorPanelHeader } from "@corvane/page/ui/panels";
-import { GRID_VALUES } from "../../music/index.ts";
+import { gridOptions } from "../../music/index.ts";
 import type { NoteOperations } from "../commands/useNoteOperations.ts";
 import type { Notes } from "../model/gestures/rollView.ts";
 import { describeInspectorHeader, noteActionDisabledReason, quantizeTitle } from "./inspectorTexts.ts";
 import { NoteFieldsSection } from "./NoteFieldsSection.tsx";
-
-const GRID_OPTIONS = GRID_VALUES.map(({ value, label }) => ({ value, label }));
 
 interface MidiClipInspectorProps {
   readonly selectedNotes: Notes;
@@ -49,7 +47,7 @@ export function MidiClipInspector(props: MidiClipInspectorProps) {
           tooltip="Set the grid for drawing, moving, and quantizing notes"
           ariaLabel="Grid size"
           value={quantization}
-          options={GRID_OPTIONS}
+          options={gridOptions(quantization)}
           onChange={onQuantizationChange}
         />
         <InspectorActionButton

@@ -459,6 +459,17 @@ test("the inspector says why a note becomes neither shorter nor longer", async (
   await expectScript(...FIRST.slice(0, 2), "N: G4 @3:1 → 0.25");
 });
 
+test("the inspector doesn't call a grid of triplets 1/1", async () => {
+  const grid = page.getByRole("combobox", { name: "Grid size" }).locator("option:checked");
+  for (const [beats, label] of [
+    [1 / 3, "Custom"],
+    [0.25, "1/16"],
+  ] as const) {
+    await page.evaluate(`probe.chooseGrid(${beats})`);
+    await expect.poll(() => grid.textContent()).toBe(label);
+  }
+});
+
 test("the inspector changes a note, and leaves it alone for what isn't a value", async () => {
   await click(8.5, 67);
   const field = (name: string) => page.getByTestId(`studio-midi-inspector-${name}`);

@@ -4,7 +4,7 @@ import {
   MIN_VELOCITY_LANE_HEIGHT,
   resolveVelocityLaneStyle,
 } from "@corvane/api-contracts";
-import { findGridValue, GRID_VALUES } from "@corvane/editors/music";
+import { findGridValue, gridOptions } from "@corvane/editors/music";
 import { usePianoRollLayout } from "@corvane/editors/pianoRoll";
 import { recordingStore } from "@corvane/editors/recording";
 import { compositionStore, shellStore } from "@corvane/page/appState";
@@ -40,7 +40,6 @@ function PianoRollGroup() {
   const updater = useProjectSettingsUpdater(layout.projectId);
   const quantization = compositionStore(({ activeCompositionSettings }) => activeCompositionSettings.quantization);
   const isClosed = !layout.projectId;
-  const grid = findGridValue(quantization);
   return (
     <SettingsGroup label="Piano roll">
       <SettingsSelectRow
@@ -49,11 +48,10 @@ function PianoRollGroup() {
         select={{
           title: "Grid size",
           disabled: isClosed,
-          value: grid?.value ?? quantization,
+          value: findGridValue(quantization)?.value ?? quantization,
           onChange: ({ target }) => updater?.queueQuantizationUpdate(Number(target.value)),
         }}
-        // An agent or another device may have set a length that the list doesn't have.
-        options={grid ? GRID_VALUES : [...GRID_VALUES, { value: quantization, label: "Custom" }]}
+        options={gridOptions(quantization)}
       />
       <SettingsToggleRow
         title="Scale highlighting"

@@ -118,6 +118,7 @@ mountTestPage({
     follow: (isPlaying: boolean) => transportStore.setState({ isPlaying, followPlayback: isPlaying }),
     countDrawings,
     startPosition: () => transportStore.getState().playbackStartPosition,
+    chooseGrid: (quantization: number) => compositionStore.getState().setCompositionSettings({ quantization }),
     zoom: (displayedBars: number) => compositionStore.getState().setCompositionSettings({ displayedBars }),
   },
   view: <SongPage />,
