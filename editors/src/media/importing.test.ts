@@ -400,7 +400,7 @@ it("gives a slot the sample that was dropped on it, unless something newer was c
   await drop(["Duo.mid", "tone.wav", "long.wav"], slot);
   await vi.waitFor(async () => expect(await probe("assigned")).toEqual(["pad: tone"]));
   expect(await studio.page.evaluate("document.activeElement.tagName")).toBe("BODY");
-  await drop(["Duo.mid"], slot);
+  await studio.page.getByRole("treeitem", { name: "Duo.mid" }).dragTo(studio.page.getByTestId("slot"));
   const toTracks = "“Duo.mid” holds notes and no sound. Drop it on the tracks to import the notes.";
   await vi.waitFor(async () => expect(await notices()).toEqual(["Left out: long.wav, Duo.mid", toTracks]));
 

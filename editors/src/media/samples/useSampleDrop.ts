@@ -41,7 +41,8 @@ export function useSampleDrop({ onSamples, enabled = true }: SampleDropOptions):
     event.preventDefault();
     const files = summarizeDraggedFiles(dataTransfer);
     const isWelcome = files.length === 0 || files.some(({ kind }) => kind === "audio");
-    dataTransfer.dropEffect = isWelcome ? "copy" : "none";
+    // A drag that is refused ends without a drop, and nobody would say what can be done with the files.
+    dataTransfer.dropEffect = "copy";
     setState(isWelcome ? "accept" : "reject");
   };
   return {

@@ -86,6 +86,12 @@ function Slot({ trackId }: { trackId: string }) {
   );
 }
 
+const FILES = [
+  ["tone.wav", "audio"],
+  ["long.wav", "audio"],
+  ["Duo.mid", "midi"],
+] as const;
+
 function Browser() {
   const [rootId, setRootId] = useState("");
   const [client] = useState(() => createFileBrowserClient()!);
@@ -100,14 +106,14 @@ function Browser() {
         Add folder
       </button>
       {rootId &&
-        ["tone.wav", "long.wav"].map((relPath) => (
+        FILES.map(([relPath, kind]) => (
           <button
             key={relPath}
             type="button"
             role="treeitem"
             draggable
-            onDragStart={({ dataTransfer }) => startBrowserFileDrag(dataTransfer, [{ rootId, relPath, kind: "audio" }])}
-            onDoubleClick={() => activate([{ rootId, relPath, kind: "audio", name: relPath }])}
+            onDragStart={({ dataTransfer }) => startBrowserFileDrag(dataTransfer, [{ rootId, relPath, kind }])}
+            onDoubleClick={() => activate([{ rootId, relPath, kind, name: relPath }])}
           >
             {relPath}
           </button>
