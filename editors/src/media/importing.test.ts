@@ -117,7 +117,9 @@ it("says that MIDI files for different instruments share a track's sound when th
   await drop(["Lead.mid", "Beat.mid"], onLane(0, 4));
   await studio.page.getByRole("dialog", { name: "Import MIDI" }).getByRole("button", { name: "Import" }).click();
   await shows("Keys | Verse 0+4 | Lead 4+4 | Beat 8+4", "Voice");
-  await vi.waitFor(async () => expect(await notices()).toEqual([expect.stringContaining("hold Ctrl while you drop")]));
+  const shared =
+    "The MIDI files follow each other on one track, and all play with its sound. To give each a track and an instrument of its own, undo this, then hold Ctrl while you drop them.";
+  await vi.waitFor(async () => expect(await notices()).toEqual([shared]));
 });
 
 it("shows what a drop would do", async () => {

@@ -29,7 +29,7 @@ export function oneSoundNotice(files: readonly ReadImportFile[], { stack }: Impo
   if (stack || sounds.size < 2) return [];
   const key = detectKeyboardPlatform() === "mac" ? "⌘" : "Ctrl";
   return [
-    `The MIDI files are for different instruments, but follow each other on one track and play with its sound. To give each a track of its own, undo this, then hold ${key} while you drop them.`,
+    `The MIDI files follow each other on one track, and all play with its sound. To give each a track and an instrument of its own, undo this, then hold ${key} while you drop them.`,
   ];
 }
 
