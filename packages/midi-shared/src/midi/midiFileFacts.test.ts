@@ -203,6 +203,16 @@ describe("a part", () => {
     expect(soundsOf(track(bass, program(0, 3)))).toEqual(["Electric Bass (Finger)", "Acoustic Grand Piano", "", ""]);
   });
 
+  test("keeps a song's drums apart when all is on one track that names no sound", () => {
+    const channels = Array.from({ length: 15 }, (_, index) => index + 1);
+    const tune = channels.flatMap((channel) => note(channel * 240, 200, 60, 100, channel));
+    const beat = [36, 42].flatMap((drum) => note(4800, 200, drum, 100, 10));
+    expect(partsOf(midiBytes([track(), track(...tune, ...beat)])).map((part) => part.percussion)).toEqual([
+      false,
+      true,
+    ]);
+  });
+
   test("is a channel in a file of one track", () => {
     const controller = [0, 0xb9, 7, 100] as [number, ...number[]];
     const events = [trackName("Song"), controller, program(56, 1), program(57, 2), ...note(0, 480, 60, 100, 1)];

@@ -40,7 +40,7 @@ export function partEventGroups(format: number, tracks: readonly MidiTrack[]): P
     const isSetUpApart = tracks.some(({ programs, notes }) => programs.size > 1 && notes.keys.length === 0);
     return tracks.flatMap(({ name, channels, programs, notes, endTicks }): PartEvents[] => {
       // A keyboard that can bend each note by itself plays every one on another channel, the drums' among them.
-      if (programs.size === 0 && !isSetUpApart && playsOnMany(notes)) {
+      if (programs.size === 0 && !isSetUpApart && playsOnMany(notes) && !strikesDrumsTogether(notes)) {
         return [{ name, program: undefined, notes: [notes], endTicks, channels, percussion: false }];
       }
       const [firstProgram] = programs.values();
@@ -65,6 +65,17 @@ export function partEventGroups(format: number, tracks: readonly MidiTrack[]): P
 /** Its setup doesn't count: a track may set the volume of all channels, and play on one. */
 const playsOnMany = ({ keys }: NoteEvents): boolean =>
   new Set(Array.from(keys, channelOfKey)).size > MOST_CHANNELS_OF_PARTS;
+
+/** A whole song's drums do, on one channel. A keyboard that has a channel for each note does not. */
+function strikesDrumsTogether({ ticks, keys, velocities }: NoteEvents): boolean {
+  let struck = -1;
+  return ticks.some((tick, index) => {
+    if (velocities[index] === 0 || channelOfKey(keys[index]!) !== PERCUSSION_CHANNEL - 1) return false;
+    const isTogether = tick === struck;
+    struck = tick;
+    return isTogether;
+  });
+}
 
 /** Many keyboards and sound modules play a second drum kit beside the usual channel's. */
 function drumChannels(tracks: readonly MidiTrack[]): ReadonlySet<number> {
