@@ -770,6 +770,20 @@ it("says when a clip that is moved plays another part of its notes", async () =>
   });
 });
 
+it("says when a cut strikes held notes again, and not for those that were played a little early", async () => {
+  const ravoscript = ["C4 @1:1 → 2.5", "E4 @1:3.95 → 0.5"].map((note) => `N: ${note}`).join("\n");
+  await userEdits({ type: "clip.update", clipId: clipOf(5).id, patch: { ravoscript, lengthBeats: 4 } });
+  const cut = async (beat: number, name: string) => {
+    const { name: clipName, version: expectedVersion, startBeat } = clipOf(5);
+    const split = { op: "split", trackName: "Track 1", clipName, expectedVersion, splitBeat: startBeat + beat, name };
+    return (await call("edit_arrangement", { operations: [split] })).data;
+  };
+  expect(await cut(3, "End")).not.toHaveProperty("warnings");
+  expect(await cut(2, "Middle")).toMatchObject({
+    warnings: [expect.stringMatching(/^Notes that are held over the cut are struck again at the start of "Middle"\./)],
+  });
+});
+
 it("says how many notes a new length of their clip brings back or cuts off", async () => {
   const ravoscript = ["1:1", "1:3", "2:1"].map((place) => `N: C4 @${place} → 1`).join("\n");
   await userEdits({ type: "clip.update", clipId: clipOf(5).id, patch: { ravoscript } });

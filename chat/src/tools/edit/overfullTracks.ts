@@ -22,5 +22,12 @@ export function overfullTracks({ affected }: ProjectMutationReceipt, after: Engi
 export const countPlayedNotes = (clip: ClipRecord, meter: string): number =>
   performedClipNotes(midiClipWindow(clip), getClipProjectedNotes(clip.id, clip.ravoscript, meter)).notes.length;
 
+/** Those that begin before the clip's part of its text. What is played a little early belongs to that part. */
+export function countHeldNotes(clip: ClipRecord, meter: string): number {
+  const isHeld = ({ startBeats }: { readonly startBeats: number }) => startBeats < clip.contentOffsetBeats - 1 / 8;
+  const held = getClipProjectedNotes(clip.id, clip.ravoscript, meter).filter(isHeld);
+  return performedClipNotes(midiClipWindow(clip), held).notes.length;
+}
+
 const sum = (clips: readonly ClipRecord[], count: (clip: ClipRecord) => number): number =>
   clips.reduce((total, clip) => total + count(clip), 0);

@@ -14,7 +14,7 @@ import {
   type ProjectOperation,
 } from "@corvane/project-ops";
 import { type AutomationPoint, type AutomationTarget, normalizeTrackInstrumentSource } from "@corvane/sound-catalog";
-import { countPlayedNotes } from "./overfullTracks.ts";
+import { countHeldNotes, countPlayedNotes } from "./overfullTracks.ts";
 import { silencedClips } from "./silencedClips.ts";
 import { laneKey, lanesWithPointsWhere, movingLanes } from "./unheardValues.ts";
 
@@ -38,6 +38,7 @@ export function unaskedChanges({ ops, affected }: ProjectMutationReceipt, after:
     }),
     ...changedStarts(after, before),
     ...lanesThatMoveOnlyIn(before, after).flatMap((lane) => valueWithoutLane(lane, after)),
+    ...notesStruckAgain(ops, after),
     ...[...new Set(affected.clipIds)].flatMap((id) => notesAtEdges(id, ops, after, before)),
     ...ops.flatMap((operation) => [
       ...lostPoints(operation, after, before),
@@ -197,6 +198,19 @@ function formerPlaces(ops: readonly ProjectOperation[], { clips }: State): Reado
     places.set(createdClipId, { ...whole, startBeat, lengthBeats: whole.lengthBeats - firstBeats });
   }
   return places;
+}
+
+/** Where bars are taken out, the last of them would still be heard in the next ones: both parts of a cut play a held note. */
+function notesStruckAgain(ops: readonly ProjectOperation[], after: State): string[] {
+  const meter = after.project.timeSignature || "4/4";
+  const parts = ops.flatMap((op) => {
+    const part = op.type === "clip.split" && findClip(after, op.createdClipId);
+    return part && countHeldNotes(part, meter) > 0 ? `"${part.name}"` : [];
+  });
+  if (parts.length === 0) return [];
+  return [
+    `Notes that are held over the cut are struck again at the start of ${parts.join(", ")}. If they belong to what came before alone, delete them there: inspect_clip has them as heldNotes when bars begins with the first that is heard.`,
+  ];
 }
 
 /** A clip keeps the notes beyond its edges, also those of a part that was split off and deleted. */
