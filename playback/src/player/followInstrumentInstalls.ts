@@ -6,18 +6,27 @@ import type { MultiTrackPlayer } from "../bridge/index.ts";
 import { instrumentInstallService } from "../library/index.ts";
 import { requestPlaybackAudioRefresh } from "../sampler/index.ts";
 
-/** An instrument that was chosen before it was downloaded is heard as soon as it is there, also while the song plays. */
+/**
+ * An instrument that was chosen before it was downloaded is heard as soon as it is there, also while the song plays. One
+ * that is removed falls silent with the song's next start, as the user is told: the engine still has its samples.
+ */
 export function followInstrumentInstalls(player: MultiTrackPlayer): () => void {
   const { getAllInstallRecords, subscribe } = instrumentInstallService;
   const idsOf = (status: "installing" | "installed") =>
     getAllInstallRecords().flatMap((record) => (record.status === status ? record.instrumentId : []));
   let installing = idsOf("installing");
+  let installed = idsOf("installed");
   return subscribe(() => {
-    const finished = idsOf("installed").filter((id) => installing.includes(id));
+    const known = getAllInstallRecords().map(({ instrumentId }) => instrumentId);
+    const changed = [
+      ...idsOf("installed").filter((id) => installing.includes(id)),
+      ...installed.filter((id) => !known.includes(id)),
+    ];
     installing = idsOf("installing");
-    if (finished.length === 0) return;
-    prepareTracksOf(player, finished).catch((error) =>
-      pageLogger.warn("[playback] An instrument that has arrived can't be played yet:", error),
+    installed = idsOf("installed");
+    if (changed.length === 0) return;
+    prepareTracksOf(player, changed).catch((error) =>
+      pageLogger.warn("[playback] An instrument that has come or gone isn't played accordingly yet:", error),
     );
   });
 }
@@ -27,7 +36,12 @@ async function prepareTracksOf(player: MultiTrackPlayer, instrumentIds: readonly
     instrumentIds.includes(instrumentBaseId(presetId)),
   );
   if (presets.length === 0) return;
-  await Promise.all(presets.map(([trackId, presetId]) => player.prepareTrack(trackId, presetId)));
+  await Promise.all(
+    presets.map(([trackId, presetId]) => {
+      if (!instrumentInstallService.isInstalled(instrumentBaseId(presetId))) player.dropInstrument(trackId);
+      return player.prepareTrack(trackId, presetId);
+    }),
+  );
   const instrumentTrackIds = presets.map(([trackId]) => trackId);
   await requestPlaybackAudioRefresh({ reason: "instrument-assign", instrumentTrackIds });
 }

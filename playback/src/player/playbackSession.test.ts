@@ -288,13 +288,14 @@ it("brings clicks within what can be heard", async () => {
   expect(engine.callsOf("scheduleUtilitySyntheticTone")[0]![1]).toMatchObject(tone);
 });
 
-it("lets an instrument that was chosen too soon be heard as soon as it is there", async () => {
+it("lets an instrument that was chosen too soon be heard as soon as it is there, and none that is removed", async () => {
   const engine = startEngine();
   await ensurePlaybackEngine(player);
   openProject([testTrack(1, { presetId: "Piano" }), testTrack(2)]);
-  let status: InstallStatus = "installing";
-  const records = () => [{ instrumentId: "Piano", status }] as InstrumentInstallRecord[];
+  let status: InstallStatus | null = "installing";
+  const records = () => (status ? [{ instrumentId: "Piano", status }] : []) as InstrumentInstallRecord[];
   vi.spyOn(instrumentInstallService, "getAllInstallRecords").mockImplementation(records);
+  vi.spyOn(instrumentInstallService, "isInstalled").mockImplementation(() => status === "installed");
   const subscribe = vi.spyOn(instrumentInstallService, "subscribe").mockReturnValue(() => {});
   const prepareTrack = vi.spyOn(player, "prepareTrack").mockResolvedValue();
   followInstrumentInstalls(player);
@@ -306,4 +307,10 @@ it("lets an instrument that was chosen too soon be heard as soon as it is there"
   const request = { reason: "instrument-assign", instrumentTrackIds: [KEYS] };
   await vi.waitFor(() => expect(engine.callsOf("requestPlaybackAudio")).toEqual([["requestPlaybackAudio", request]]));
   expect(prepareTrack.mock.calls).toEqual([[KEYS, "Piano:default"]]);
+
+  const dropInstrument = vi.spyOn(player, "dropInstrument");
+  status = null;
+  notify();
+  await vi.waitFor(() => expect(engine.callsOf("requestPlaybackAudio")).toHaveLength(2));
+  expect(dropInstrument.mock.calls).toEqual([[KEYS]]);
 });

@@ -86,7 +86,7 @@ export class PlayerTracks {
       load.notifyOnFailure ||= notifyLoadFailure;
     } else {
       if (known && known.presetId !== presetId) this.#listeners.onInstrumentReplaced?.(trackId);
-      this.#dropInstrument(trackId);
+      this.dropInstrument(trackId);
       const engineSynthetic = deviceKind === "synth";
       this.#change(trackId, { presetId, deviceKind, engineSynthetic });
       load = engineSynthetic ? undefined : this.#startLoad(trackId, notifyLoadFailure);
@@ -183,7 +183,7 @@ export class PlayerTracks {
   }
 
   /** Takes the track's instrument away, also one that is still loading. */
-  #dropInstrument(trackId: string): void {
+  dropInstrument(trackId: string): void {
     this.#loads.get(trackId)?.node.dispose();
     this.#loads.delete(trackId);
     const state = this.#states.get(trackId);
@@ -209,7 +209,7 @@ export class PlayerTracks {
   removeTrack(trackId: string): void {
     if (!this.#states.has(trackId)) return;
     this.#listeners.onTrackRemoved?.(trackId);
-    this.#dropInstrument(trackId);
+    this.dropInstrument(trackId);
     this.#states.delete(trackId);
   }
 
@@ -264,7 +264,7 @@ export class PlayerTracks {
   }
 
   dispose(): void {
-    for (const trackId of this.#states.keys()) this.#dropInstrument(trackId);
+    for (const trackId of this.#states.keys()) this.dropInstrument(trackId);
     this.#states.clear();
     this.clearSidecarSamplerTracks();
   }
