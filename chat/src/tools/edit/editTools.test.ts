@@ -915,6 +915,16 @@ it("doesn't go on with another person's track or clip that has got the name of i
   expect(await clips(verse)).toMatchObject({ status: "success" });
 });
 
+it("leaves a track alone when the same answer was refused a new one of its name", async () => {
+  const together = { runId: "run", answerId: "new-strings" };
+  const create = { operations: [{ op: "create", trackName: "Track 1" }] };
+  const choose = { trackId: "Track 1", operations: [{ op: "assign", instrumentId: "Sub Bass" }] };
+  expect(await call("edit_tracks", create, together)).toMatchObject(refusal(/^Display name already exists/));
+  expect(await call("edit_device", choose, together)).toMatchObject(refusal(/^Nothing was done: "Track 1" is/));
+  expect(trackOf(SYNTH).instrumentId).toBe("Sine Wave");
+  expect(await call("edit_device", choose, { ...together, answerId: "next" })).toMatchObject({ status: "success" });
+});
+
 it("goes on with a copy of its clip on a new track that has got the name of the old one", async () => {
   const turn = { runId: "run" };
   const tracks = (...operations: object[]) => call("edit_tracks", { operations }, turn);

@@ -35,6 +35,19 @@ export function noteNames(runId: string, input: unknown, port: ProjectToolPort):
   }
 }
 
+/** By run and name, the answer that was to give a track this name, and wasn't let. */
+const refusedNames = new Map<string, string>();
+
+/** After a call that failed. */
+export function noteRefusedNames({ runId, answerId }: Answer, input: unknown, error: unknown): void {
+  if (!(error instanceof ProjectOpError) || error.code !== "NAME_COLLISION" || !isRecord(input)) return;
+  for (const operation of [input.operations].flat()) {
+    if (!isRecord(operation) || operation.clipName !== undefined) continue;
+    const name = operation.op === "create" ? operation.trackName : operation.name;
+    if (typeof name === "string") refusedNames.set(keyOf(runId, name), answerId);
+  }
+}
+
 /**
  * Where another device has made a track or clip of the same name meanwhile, the agent's own one has got another name: it
  * would go on with the other person's. Told once, it knows.
@@ -44,6 +57,13 @@ export function refuseTakenNames({ runId, answerId }: Answer, input: unknown, po
   const project = buildToolProjectState(port.getSnapshot());
   for (const [known, { kind, name, id }] of namedIn(input, project)) {
     const key = keyOf(runId, known);
+    // What the answer wanted to do with its new track would change the one that is there.
+    if (kind === "track" && id && refusedNames.get(key) === answerId) {
+      throw new ProjectOpError(
+        `Nothing was done: "${name}" is the track that was there before. The one that you wanted to call so in the same answer was refused.`,
+        "NAME_COLLISION",
+      );
+    }
     const knownId = knownNames.get(key, answerId);
     const meant = project[`${kind}s`].find((each) => each.id === knownId);
     if (!meant || !id || meant.id === id) continue;
