@@ -572,6 +572,16 @@ it("says when a new or a moved point makes a lane move that stayed level before 
   const lowered = await edit({ op: "move_point", laneId: "drops", timeBeats: 60, patch: { value: -70 } });
   expect(lowered).toMatchObject({ data: { warnings: [expect.stringMatching(/ from beat 48 on.+ -70 at beat 60\./)] } });
 
+  const soft = [
+    { timeBeats: 0, value: 0, curveToNext: "step" },
+    { timeBeats: 8, value: -12 },
+  ];
+  const other = { trackId: "Track 2", target: { ...target, trackId: "Track 2" } };
+  await edit({ op: "create_lane", lane: { id: "soft", ...other, points: soft } });
+  expect(await edit({ op: "add_point", laneId: "soft", point: { timeBeats: 16, value: 0 } })).toMatchObject({
+    data: { warnings: [expect.stringMatching(/ stayed at -12 from beat 8 on, .+ to 0 at beat 16\./)] },
+  });
+
   const pan = (timeBeats: number, value: number) => ({ timeBeats, value });
   const turn = { id: "turn", trackId: "Track 3", target: { ...target, param: "pan" }, points: [pan(0, -1), pan(8, 0)] };
   await edit({ op: "create_lane", lane: turn });

@@ -284,11 +284,15 @@ function levelThatMoves(operation: ProjectOperation, after: State, before: State
   const from = pointsOf(after).findLast(({ timeBeats }) => timeBeats < beat);
   if (!point || !from || from.curveToNext === "step" || from.value === point.value) return [];
   const next = pointsOf(after).find(({ timeBeats }) => timeBeats > beat) ?? point;
-  // Two beats, as a pumping bass turns with every beat.
-  const turnsBack = beat - from.timeBeats >= 2 && (point.value - from.value) * (next.value - point.value) < 0;
-  if (point.curveToNext !== "step" && !turnsBack) return [];
+  const turnsBack = (point.value - from.value) * (next.value - point.value) < 0;
   const former = pointsOf(before);
   const index = former.findIndex(({ timeBeats, value }) => timeBeats === from.timeBeats && value === from.value);
+  // Bars that became softer at once are to end so, too.
+  const jumpedFrom = former[index - 1];
+  const jumpsBack = jumpedFrom?.curveToNext === "step" && jumpedFrom.value === point.value;
+  // Two beats, as a pumping bass turns with every beat.
+  const isSlide = beat - from.timeBeats >= 2 && (turnsBack || jumpsBack);
+  if (point.curveToNext !== "step" && !isSlide) return [];
   if (index < 0 || (former[index + 1] ?? from).value !== from.value) return [];
   return [
     `Lane "${laneId}" stayed at ${toShortNumber(from.value)} from beat ${from.timeBeats} on, and now moves evenly from there to ${toShortNumber(point.value)} at beat ${point.timeBeats}. If it is to stay until then, move_point with timeBeats ${from.timeBeats} and patch {curveToNext: "step"} holds it.`,
