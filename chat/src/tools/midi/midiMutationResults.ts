@@ -113,7 +113,14 @@ function unheardText(edited: ClipRecord, before: string, meter: string): readonl
   };
   const pushesOut = () => countBarsBehind(edited.ravoscript) > countBarsBehind(before);
   // Who changes a whole text means what was cut off, too, and leaves no gap.
-  const isMeant = () => heardCount > 0 && !pushesOut() && !movesOut() && !hasSilentBar(edited, meter);
+  const countUnheardBars = (notes: readonly RavoScriptNote[]) => {
+    const unheard = notes.filter((note) => !isHeardIn(edited, note));
+    return new Set(unheard.map(({ startBeats }) => Math.floor(startBeats / absoluteUnitsPerBar))).size;
+  };
+  // Such as a fill with its crash in the next bar.
+  const isForFewBars = () => countUnheardBars(written) * 2 <= countUnheardBars(notesOf(edited.ravoscript));
+  const isMeant = () =>
+    heardCount > 0 && !pushesOut() && !movesOut() && !isForFewBars() && !hasSilentBar(edited, meter);
   if (heardCount === written.length || isMeant()) return [];
   const which = heardCount > 0 ? "Not all of the notes that you wrote are" : "None of the notes that you wrote is";
   return [`${which} heard: ${describeHeardBars(edited, meter) ?? "they lie outside the clip"}.`];

@@ -271,6 +271,7 @@ it("says when new notes aren't heard, since the clip plays a later part of its t
   expect(await writeAnew(whole)).not.toHaveProperty("warnings");
   expect(await writeAnew(`${whole}\nN: D4 @3:2 → 1\nN: E4 @3:3 → 1`)).not.toHaveProperty("warnings");
   expect(await writeAnew(`${whole}\nN: D4 @3:3 → 1\nN: E4 @2:3 → 1`)).toHaveProperty("warnings", partly);
+  expect(await writeAnew(`${whole}\nN: F4 @2:4 → 1\nN: F4 @3:4 → 1`)).toHaveProperty("warnings", partly);
 });
 
 const oneNoteEachBar = (bars: number) => Array.from({ length: bars }, (_, bar) => `N: C4 @${bar + 1}:1 → 1`).join("\n");
