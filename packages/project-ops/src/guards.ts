@@ -100,6 +100,19 @@ export function withRetimedGuard(
     : operation;
 }
 
+/**
+ * The operation as if its maker had seen the later snapshot, where its track is still the same: what only tells others something
+ * gives that another version, too.
+ */
+export function withSameTrackGuard(
+  before: EngineProjectSnapshot,
+  after: EngineProjectSnapshot,
+  operation: ProjectOperation,
+): ProjectOperation {
+  const isSame = guardOf(operation)?.kind === "track" && compareGuardedEntities(before, after, [operation]) === "equal";
+  return isSame ? withMovedGuard(before, after, operation) : operation;
+}
+
 /** The operation with its expected version as far on, or back, as the entity's own is in the other snapshot. */
 export function withMovedGuard(
   before: EngineProjectSnapshot,

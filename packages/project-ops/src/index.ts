@@ -117,6 +117,7 @@ export {
   withMovedGuard,
   withoutGuardVersion,
   withRetimedGuard,
+  withSameTrackGuard,
 } from "./guards.ts";
 export { buildHistoryStepBasis, type HistoryMeter, type HistoryStepBasis, swapStepSides } from "./historyStep.ts";
 export { clientOpIdSchema, uuidSchema } from "./identifiers.ts";

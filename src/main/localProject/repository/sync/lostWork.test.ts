@@ -145,3 +145,22 @@ it("tells whose work it was, and not who has done something else in the same pla
     [],
   ]);
 });
+
+it("gets into nobody's way who insists on having seen the latest of the same track", () => {
+  const [here, there] = openDevices();
+  const rename = (name: string) => {
+    const { version } = here.state.workingSnapshot.tracks[0]!;
+    here.edit([{ type: "track.update", trackId, updates: { name, version } }]);
+  };
+  here.edit([write("C4", "G4", "E4")], "latest");
+  there.edit([write("A5", "F3", "B4")], "latest");
+  vi.setSystemTime(Date.now() + 60_000);
+  exchange(here);
+  // The first changes nothing but the version, for the second one as well.
+  for (const name of ["Track", "Lead"]) rename(name);
+  exchange(there);
+  here.catchUp();
+  expect([here.isInConflict, toldOf(here).length]).toEqual([false, 1]);
+  exchange(here, there);
+  expect(there.state.workingSnapshot.tracks[0]!.name).toBe("Lead");
+});

@@ -26,6 +26,7 @@ import {
   targetsOf,
   valuesEqual,
   withRetimedGuard,
+  withSameTrackGuard,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { addOperationAssetDependencies } from "../assets/operationAssetDependencies.ts";
@@ -356,7 +357,13 @@ function tryPending(
   pending: readonly LocalProjectOperation[],
   laterClipsOf: ReturnType<typeof clipsMadeSince>,
   uncut: ReadonlyMap<string, UncutPiece>,
-  { previousConfirmed, allowDrops = true, former, lastSeen }: PendingRebaseOptions,
+  {
+    previousConfirmed,
+    allowDrops = true,
+    former,
+    lastSeen,
+    madeOn = former?.confirmedSnapshot ?? confirmed,
+  }: PendingRebaseOptions,
 ) {
   const standsForItself = readReplayBasis(store, projectId) === "stored_snapshot";
   const carried = new Map<string, CarriedEntry>();
@@ -451,7 +458,9 @@ function tryPending(
       const own = { ...fitting, ops: withReturnedPartsAlong(store, snapshot, entry, fitting.ops) };
       carried.set(entry.id, own);
       const ops = before ? own.ops.map((op) => withRetimedGuard(before, snapshot, op)) : own.ops;
-      return policy === "strict" ? withOtherWorkSeen(snapshot, ops, entry.metadata) : ops;
+      if (policy !== "strict") return ops;
+      const known = ops.map((op) => withSameTrackGuard(madeOn, confirmed, op));
+      return withOtherWorkSeen(snapshot, known, entry.metadata);
     },
     apply(snapshot: EngineProjectSnapshot, { id, ops, operationTime }: LocalProjectOperation, policy: GuardPolicy) {
       const applied = applyAtFormerTempo(snapshot, ops, former?.workingSnapshot.project.tempo, (reached, list) =>
