@@ -1,4 +1,4 @@
-import type { AudioEngineCommand, PlaybackPlan } from "@corvane/agent";
+import type { AudioEngineCommand } from "@corvane/agent";
 import { pageLogger } from "@corvane/page/log";
 import { type EngineTrackRouting, type RoutingBuilder, type RoutingRequest, trackRouting } from "../../plans/index.ts";
 import type { BridgeParts } from "../bridgeParts.ts";
@@ -23,12 +23,16 @@ type Parts = Pick<
   | "state"
 >;
 
+type EngineTrack = Pick<EngineTrackRouting, "trackId" | "engineTrackId">;
+
 const DEFAULT_MASTER_GAIN = 0.72;
 
 /** Lets the engine have the project's tracks. */
 export class ProjectTrackSync implements RoutingBuilder {
   readonly #parts: Parts;
   readonly #leftOut = new Set<string>();
+  /** Those that a plan has brought to the engine, wired or not. */
+  #planned: readonly EngineTrack[] = [];
 
   constructor(parts: Parts) {
     this.#parts = parts;
@@ -81,14 +85,18 @@ export class ProjectTrackSync implements RoutingBuilder {
     return true;
   }
 
-  /** For a plan that has come without them. One that had the solo would go on silencing what hands play. */
-  removeDeletedTracks({ tracks }: Pick<PlaybackPlan, "tracks">): void {
+  /** For a plan that has come without them. One that had the solo would go on silencing all others. */
+  removeDeletedTracks({ tracks }: { readonly tracks: readonly EngineTrack[] }): void {
     const { commandBatch, engineTrackIds, monitorInput, state } = this.#parts;
     const { wiredTracks } = state;
     const used = new Set([...tracks.map(({ trackId }) => trackId), ...monitorInput.heldTrackIds]);
-    const before = wiredTracks.routings;
-    wiredTracks.routings = before.filter(({ trackId }) => used.has(trackId) || engineTrackIds.isInUse(trackId));
-    commandBatch.send(removalsOf(before, wiredTracks.routings));
+    const isKept = ({ trackId }: EngineTrack) => used.has(trackId) || engineTrackIds.isInUse(trackId);
+    const before = [...wiredTracks.routings, ...this.#planned];
+    wiredTracks.routings = wiredTracks.routings.filter(isKept);
+    const planned = new Set(tracks.map(({ trackId }) => trackId));
+    const earlier = this.#planned.filter((track) => !planned.has(track.trackId) && isKept(track));
+    this.#planned = [...earlier, ...tracks.map(({ trackId, engineTrackId }) => ({ trackId, engineTrackId }))];
+    commandBatch.send(removalsOf(before, [...wiredTracks.routings, ...this.#planned]));
   }
 
   /** An engine that begins anew has neither the samples nor the schedule that it had. */
@@ -109,11 +117,8 @@ export class ProjectTrackSync implements RoutingBuilder {
   }
 }
 
-function removalsOf(
-  before: readonly EngineTrackRouting[],
-  after: readonly EngineTrackRouting[],
-): readonly AudioEngineCommand[] {
+function removalsOf(before: readonly EngineTrack[], after: readonly EngineTrack[]): readonly AudioEngineCommand[] {
   const present = new Set(after.map(({ engineTrackId }) => engineTrackId));
-  const gone = before.filter(({ engineTrackId }) => !present.has(engineTrackId));
-  return gone.map(({ engineTrackId }) => ({ type: "remove_track", trackId: engineTrackId }));
+  const gone = new Set(before.map(({ engineTrackId }) => engineTrackId)).difference(present);
+  return [...gone].map((trackId) => ({ type: "remove_track", trackId }));
 }

@@ -123,6 +123,18 @@ it("takes away what the project no longer has, but never a track on which a key 
   expect(state.masterGain).toBe(0.6);
 });
 
+it("takes away a deleted track that only a plan has brought, whose solo would silence the song", async () => {
+  const { trackSync, routingsOf, commands } = await startTracks();
+  const song = routingsOf({ a: {} });
+  await trackSync.syncProjectTracks({ routings: song });
+  trackSync.removeDeletedTracks({ tracks: routingsOf({ a: {}, copy: { solo: true } }) });
+  commands.length = 0;
+  routingsOf({ a: {} });
+  trackSync.removeDeletedTracks({ tracks: song });
+  trackSync.removeDeletedTracks({ tracks: song });
+  await vi.waitFor(() => expect(commands).toEqual([{ type: "remove_track", trackId: 2 }]));
+});
+
 it("wires no deleted track again for a hand on another one, which its solo would silence", async () => {
   const { wirePrep, player, commands, project } = await startTracks();
   project.trackIds = ["hand", "other"];
