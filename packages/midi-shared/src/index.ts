@@ -39,7 +39,13 @@ export {
 } from "./ravoscript/overlaps.ts";
 export { DEFAULT_VELOCITY, parseRavoScriptLine, type RavoScriptNote, VELOCITY_REGEX } from "./ravoscript/parser.ts";
 export { serializePitchNote } from "./ravoscript/serializer.ts";
-export { beatsToBarBeatParts, parseTimePosition, readBarBeat, TIME_POSITION_REGEX } from "./ravoscript/timePosition.ts";
+export {
+  beatsToBarBeat,
+  beatsToBarBeatParts,
+  parseTimePosition,
+  readBarBeat,
+  TIME_POSITION_REGEX,
+} from "./ravoscript/timePosition.ts";
 export {
   barsToBeats,
   DEFAULT_BEATS_PER_BAR,

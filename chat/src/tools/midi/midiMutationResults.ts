@@ -1,13 +1,12 @@
 // What an edit of a clip's notes tells the agent. The change stands by then, so a part that can't be told is left out,
 // and the agent is sent to look at the clip.
 import type { MidiMutationResultData } from "@corvane/agent-contracts";
-import { parseRavoScript, type RavoScriptNote, resolveMeter } from "@corvane/midi-shared";
+import { beatsToBarBeat, parseRavoScript } from "@corvane/midi-shared";
 import type { ProjectMutationReceipt } from "@corvane/page/project/core";
 import { type ClipRecord, decodeEntityVersion, type EntityVersion, type TrackRecord } from "@corvane/project-ops";
 import { pickDefined } from "@corvane/sound-catalog";
 import { mintBaseSnapshot } from "./baseSnapshots.ts";
 import { changedSongBars, isHeardIn } from "./changedBars.ts";
-import { describeHeardBars } from "./clipTextWindow.ts";
 import { MUTATION_ALREADY_COMMITTED_MESSAGE } from "./midiMutationError.ts";
 import { diffClipSource, type SourceDiff } from "./sourceDiff.ts";
 
@@ -85,56 +84,27 @@ export async function committedMidiResult(tool: MidiEditTool, edit: CommittedCli
 }
 
 /**
- * Bars that were counted from the clip's start, say, where the text has an earlier part that was cut off, or its last bars, which
- * new ones have pushed over its end.
+ * A clip that was cut keeps its whole text: bars may have been counted from the clip's own start, or pushed over its end. Whether
+ * they were meant for the part that was cut off can't be known here, so it is told in a way that also holds for those.
  */
 function unheardText(edited: ClipRecord, before: string, meter: string): readonly string[] {
   const notesOf = (text: string) => parseRavoScript(text, meter).notes.filter(({ pitch }) => pitch !== undefined);
-  const notesOnlyIn = (text: string, other: string) => {
-    const known = new Set(other.split("\n"));
-    const lines = text.split("\n").filter((line) => !known.has(line));
-    return notesOf(lines.join("\n"));
-  };
-  const countHeard = (notes: readonly RavoScriptNote[]) => notes.filter((note) => isHeardIn(edited, note)).length;
-  const written = notesOnlyIn(edited.ravoscript, before);
-  const heardCount = countHeard(written);
-  // Such as the end of a bar that was stretched into the next one, which was cut off and has notes of its own.
-  const movesOut = () => {
-    const replaced = notesOnlyIn(before, edited.ravoscript);
-    const heardBefore = countHeard(replaced);
-    return heardCount < heardBefore && written.length - heardCount > replaced.length - heardBefore;
-  };
-  const endBeats = edited.contentOffsetBeats + edited.lengthBeats;
-  const { absoluteUnitsPerBar } = resolveMeter(meter);
-  // Bars, as a text that is only made fuller has more notes there, too.
-  const countBarsBehind = (text: string) => {
-    const behind = notesOf(text).filter(({ startBeats }) => startBeats >= endBeats);
-    return new Set(behind.map(({ startBeats }) => Math.floor(startBeats / absoluteUnitsPerBar))).size;
-  };
-  const pushesOut = () => countBarsBehind(edited.ravoscript) > countBarsBehind(before);
-  // Who changes a whole text means what was cut off, too, and leaves no gap.
-  const countUnheardBars = (notes: readonly RavoScriptNote[]) => {
-    const unheard = notes.filter((note) => !isHeardIn(edited, note));
-    return new Set(unheard.map(({ startBeats }) => Math.floor(startBeats / absoluteUnitsPerBar))).size;
-  };
-  // Such as a fill with its crash in the next bar.
-  const isForFewBars = () => countUnheardBars(written) * 2 <= countUnheardBars(notesOf(edited.ravoscript));
-  const isMeant = () =>
-    heardCount > 0 && !pushesOut() && !movesOut() && !isForFewBars() && !hasSilentBar(edited, meter);
-  if (heardCount === written.length || isMeant()) return [];
-  const which = heardCount > 0 ? "Not all of the notes that you wrote are" : "None of the notes that you wrote is";
-  return [`${which} heard: ${describeHeardBars(edited, meter) ?? "they lie outside the clip"}.`];
-}
-
-function hasSilentBar({ ravoscript, contentOffsetBeats, lengthBeats }: ClipRecord, meter: string): boolean {
-  const { absoluteUnitsPerBar } = resolveMeter(meter);
-  const notes = parseRavoScript(ravoscript, meter).notes.filter(({ pitch }) => pitch !== undefined);
-  const bars = Array.from({ length: Math.floor(lengthBeats / absoluteUnitsPerBar) }, (_, index) => ({
-    startBeat: 0,
-    contentOffsetBeats: contentOffsetBeats + index * absoluteUnitsPerBar,
-    lengthBeats: absoluteUnitsPerBar,
-  }));
-  return bars.some((bar) => !notes.some((note) => isHeardIn(bar, note)));
+  const startsIn = (text: string) => notesOf(text).map(({ startBeats }) => startBeats);
+  const known = new Set(before.split("\n"));
+  const lines = edited.ravoscript.split("\n").filter((line) => !known.has(line));
+  const written = notesOf(lines.join("\n"));
+  const unheardCount = written.filter((note) => !isHeardIn(edited, note)).length;
+  const starts = startsIn(edited.ravoscript);
+  // As when a whole text is transposed.
+  const isEachInPlace = written.length === starts.length && starts.join() === startsIn(before).join();
+  if (unheardCount === 0 || isEachInPlace) return [];
+  const { startBeat, contentOffsetBeats, lengthBeats } = edited;
+  const [inText, inSong] = [contentOffsetBeats, startBeat].map(
+    (beat) => `from ${beatsToBarBeat(beat, meter)} to ${beatsToBarBeat(beat + lengthBeats, meter)}`,
+  );
+  return [
+    `Not heard: ${unheardCount} of ${written.length} new or changed notes. The clip plays its text ${inText} alone, which is ${inSong} in the song. That is right for notes of a part that was cut off before.`,
+  ];
 }
 
 const leftOutText = (count: number): string =>

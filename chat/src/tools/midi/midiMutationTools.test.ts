@@ -261,17 +261,21 @@ it("says when new notes aren't heard, since the clip plays a later part of its t
   });
   const writeAnew = async (text: string) =>
     run(editRavoscriptToolEntry, [{ op: "replace_all", text }], (await inspect()).data.baseSnapshot);
-  const heard = "bars 3 to 4 of this text are heard, in bars 11 to 12 of the song";
-  const warnings = [`None of the notes that you wrote is heard: ${heard}.`];
-  expect(await writeAnew("N: D4 @1:1 → 4\nN: E4 @2:1 → 4")).toHaveProperty("warnings", warnings);
-  const partly = [`Not all of the notes that you wrote are heard: ${heard}.`];
-  expect(await writeAnew("N: D4 @2:1 → 4\nN: F4 @3:1 → 4")).toHaveProperty("warnings", partly);
+  const unheard = (count: string) => [
+    `Not heard: ${count} new or changed notes. The clip plays its text from 3:1 to 5:1 alone, which is from 11:1 to 13:1 in the song. That is right for notes of a part that was cut off before.`,
+  ];
+  expect(await writeAnew("N: D4 @1:1 → 4\nN: E4 @2:1 → 4")).toHaveProperty("warnings", unheard("2 of 2"));
+  expect(await writeAnew("N: D4 @2:1 → 4\nN: F4 @3:1 → 4")).toHaveProperty("warnings", unheard("1 of 2"));
   expect(await writeAnew("N: D4 @3:1 → 4\nN: E4 @4:1 → 4")).not.toHaveProperty("warnings");
   const whole = oneNoteEachBar(4).replaceAll("C4", "G4");
-  expect(await writeAnew(whole)).not.toHaveProperty("warnings");
+  expect(await writeAnew(whole)).toHaveProperty("warnings", unheard("2 of 4"));
+  expect(await writeAnew(whole.replaceAll("G4", "A4"))).not.toHaveProperty("warnings");
+  await writeAnew(whole);
   expect(await writeAnew(`${whole}\nN: D4 @3:2 → 1\nN: E4 @3:3 → 1`)).not.toHaveProperty("warnings");
-  expect(await writeAnew(`${whole}\nN: D4 @3:3 → 1\nN: E4 @2:3 → 1`)).toHaveProperty("warnings", partly);
-  expect(await writeAnew(`${whole}\nN: F4 @2:4 → 1\nN: F4 @3:4 → 1`)).toHaveProperty("warnings", partly);
+  expect(await writeAnew(`${whole}\nN: D4 @3:3 → 1\nN: E4 @2:3 → 1`)).toHaveProperty("warnings", unheard("1 of 2"));
+  // What it takes the place of wasn't heard either.
+  const crash = `${whole.replace("G4 @2:1", "C#3 @2:1")}\nN: F4 @3:4 → 1`;
+  expect(await writeAnew(crash)).toHaveProperty("warnings", unheard("1 of 2"));
 });
 
 const oneNoteEachBar = (bars: number) => Array.from({ length: bars }, (_, bar) => `N: C4 @${bar + 1}:1 → 1`).join("\n");
@@ -379,12 +383,11 @@ it("makes a clip longer for its notes, but not into the next one, and says so", 
     warnings: ["The clip has grown to 16 beats, to hold its notes.", brokenOff],
   });
   expect(port.getSnapshot().entities.clips.get(testClip(1).id)).toMatchObject({ lengthBeats: 16 });
-  const heard = "bars 1 to 4 of this text are heard, in bars 9 to 12 of the song";
   expect(await rewrite(oneNoteEachBar(6).replaceAll("C4", "G4"))).toMatchObject({
-    warnings: [`Not all of the notes that you wrote are heard: ${heard}.`],
+    warnings: [
+      expect.stringMatching(/^Not heard: 2 of 6 .+ from 1:1 to 5:1 alone, which is from 9:1 to 13:1 in the song\./),
+    ],
   });
-  const fuller = oneNoteEachBar(6).replace(/.*C4.*/g, (line) => `${line}\n${line.replace("C4", "C5")}`);
-  expect(await rewrite(fuller)).not.toHaveProperty("warnings");
 });
 
 it("keeps a loop as long as it was when its notes are moved a little over its end", async () => {
