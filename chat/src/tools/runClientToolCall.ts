@@ -10,7 +10,7 @@ import type { ToolCallDescriptor, ToolRunContext } from "./clientTool.ts";
 import { getClientToolEntry } from "./clientToolRegistry.ts";
 import type { ReplaceTaskList } from "./coordination/taskListWriter.ts";
 import type { AgentRunRecorder } from "./runs/agentRunRecorder.ts";
-import { noteNames, noteRefusedNames, refuseTakenNames } from "./runs/knownNames.ts";
+import { noteFailedNames, noteNames, refuseTakenNames } from "./runs/knownNames.ts";
 import { resolveToolVariant, type ToolCall } from "./toolCalls.ts";
 import { isToolCanceledError } from "./toolCancellation.ts";
 import { type ToolStrategyContext, toolStrategyRunners } from "./toolStrategyRunners.ts";
@@ -87,7 +87,7 @@ export async function runClientToolCall(call: ToolCall, context: ToolExecutionCo
     if (runId) noteNames(runId, call.input, context.port);
     return send(results.fromRun ? results.fromRun(outcome, descriptor, variant) : outcome);
   } catch (caught) {
-    if (runId) noteRefusedNames({ runId, answerId: context.invocation.answerId }, call.input, caught);
+    if (runId) noteFailedNames({ runId, answerId: context.invocation.answerId }, call.input);
     // An edit is tried first: one that comes a second time may name a track as it was called then.
     const isAboutTrack = /track/i.test(errorMessageOf(caught, ""));
     const error = misnamed && isAboutTrack && !isToolCanceledError(caught) ? misnamed : caught;

@@ -925,14 +925,32 @@ it("doesn't go on with another person's track or clip that has got the name of i
   expect(await clips(verse)).toMatchObject({ status: "success" });
 });
 
-it("leaves a track alone when the same answer was refused a new one of its name", async () => {
-  const together = { runId: "run", answerId: "new-strings" };
-  const create = { operations: [{ op: "create", trackName: "Track 1" }] };
+it("leaves a track alone when the same answer failed to make a new one of its name", async () => {
+  const run = (answerId: string) => ({ runId: "run", answerId });
+  const create = { op: "create", trackName: "Track 1" };
   const choose = { trackId: "Track 1", operations: [{ op: "assign", instrumentId: "Sub Bass" }] };
-  expect(await call("edit_tracks", create, together)).toMatchObject(refusal(/^Display name already exists/));
-  expect(await call("edit_device", choose, together)).toMatchObject(refusal(/^Nothing was done: "Track 1" is/));
+  const failing: [object[], RegExp][] = [
+    [[create], /^Display name already exists/],
+    [[{ op: "delete", trackName: "Nobody" }, create], /Nobody/],
+    [[{ ...create, trackKind: "strings" }], /trackKind/],
+  ];
+  for (const [index, [operations, reason]] of failing.entries()) {
+    expect(await call("edit_tracks", { operations }, run(`new-${index}`))).toMatchObject(refusal(reason));
+    expect(await call("edit_device", choose, run(`new-${index}`))).toMatchObject(
+      refusal(/^Nothing was done: "Track 1" may/),
+    );
+  }
   expect(trackOf(SYNTH).instrumentId).toBe("Sine Wave");
-  expect(await call("edit_device", choose, { ...together, answerId: "next" })).toMatchObject({ status: "success" });
+
+  const update = { op: "update", trackName: "Track 1", name: "Track 1", pan: 0 };
+  const operations = [update, { op: "delete", trackName: "Nobody" }];
+  expect(await call("edit_tracks", { operations }, run("next"))).toMatchObject(refusal(/Nobody/));
+  expect(await call("edit_device", choose, run("next"))).toMatchObject({ status: "success" });
+
+  for (const trackKind of ["strings", "midi"]) {
+    await call("edit_tracks", { operations: [{ op: "create", trackName: "New", trackKind }] }, run("again"));
+  }
+  expect(await call("edit_device", { ...choose, trackId: "New" }, run("again"))).toMatchObject({ status: "success" });
 });
 
 it("goes on with a copy of its clip on a new track that has got the name of the old one", async () => {

@@ -32,19 +32,22 @@ export function noteNames(runId: string, input: unknown, port: ProjectToolPort):
   if (generationIfOpen(port) === undefined) return;
   for (const [name, { id }] of namedIn(input, buildToolProjectState(port.getSnapshot()))) {
     knownNames.edited(keyOf(runId, name), () => id);
+    failedNames.delete(keyOf(runId, name));
   }
 }
 
-/** By run and name, the answer that was to give a track this name, and wasn't let. */
-const refusedNames = new Map<string, string>();
+/** By run and name, the answer that was to give a track this name, and couldn't. */
+const failedNames = new Map<string, string>();
 
-/** After a call that failed. */
-export function noteRefusedNames({ runId, answerId }: Answer, input: unknown, error: unknown): void {
-  if (!(error instanceof ProjectOpError) || error.code !== "NAME_COLLISION" || !isRecord(input)) return;
+/** After a call that failed, for whatever reason: what follows in its answer reckons with the track that it was to make. */
+export function noteFailedNames({ runId, answerId }: Answer, input: unknown): void {
+  if (!isRecord(input)) return;
   for (const operation of [input.operations].flat()) {
-    if (!isRecord(operation) || operation.clipName !== undefined) continue;
-    const name = operation.op === "create" ? operation.trackName : operation.name;
-    if (typeof name === "string") refusedNames.set(keyOf(runId, name), answerId);
+    if (!isRecord(operation) || typeof operation.trackName !== "string" || operation.clipName !== undefined) continue;
+    const { op, trackName, name } = operation;
+    const wanted = op === "create" ? trackName : name;
+    const isKept = op === "update" && name === trackName;
+    if (typeof wanted === "string" && !isKept) failedNames.set(keyOf(runId, wanted), answerId);
   }
 }
 
@@ -58,9 +61,9 @@ export function refuseTakenNames({ runId, answerId }: Answer, input: unknown, po
   for (const [known, { kind, name, id }] of namedIn(input, project)) {
     const key = keyOf(runId, known);
     // What the answer wanted to do with its new track would change the one that is there.
-    if (kind === "track" && id && refusedNames.get(key) === answerId) {
+    if (kind === "track" && id && failedNames.get(key) === answerId) {
       throw new ProjectOpError(
-        `Nothing was done: "${name}" is the track that was there before. The one that you wanted to call so in the same answer was refused.`,
+        `Nothing was done: "${name}" may be another track than you mean. A call of the same answer was to give a track this name, and failed.`,
         "NAME_COLLISION",
       );
     }
