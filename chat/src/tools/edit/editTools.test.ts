@@ -578,8 +578,8 @@ it("says when a new or a moved point makes a lane move that stayed level before 
   ];
   const other = { trackId: "Track 2", target: { ...target, trackId: "Track 2" } };
   await edit({ op: "create_lane", lane: { id: "soft", ...other, points: soft } });
-  expect(await edit({ op: "add_point", laneId: "soft", point: { timeBeats: 16, value: 0 } })).toMatchObject({
-    data: { warnings: [expect.stringMatching(/ stayed at -12 from beat 8 on, .+ to 0 at beat 16\./)] },
+  expect(await edit({ op: "add_point", laneId: "soft", point: { timeBeats: 16, value: -1 } })).toMatchObject({
+    data: { warnings: [expect.stringMatching(/ stayed at -12 from beat 8 on, .+ to -1 at beat 16\./)] },
   });
 
   const pan = (timeBeats: number, value: number) => ({ timeBeats, value });
@@ -589,7 +589,9 @@ it("says when a new or a moved point makes a lane move that stayed level before 
   expect(await addAll(pan(16, -1), pan(24, 0))).toMatchObject({
     data: { warnings: [expect.stringMatching(/ stayed at 0 from beat 8 on, .+ to -1 at beat 16\./)] },
   });
-  expect((await addAll(pan(40, 0.5), pan(41, 1))).data).not.toHaveProperty("warnings");
+  expect(await addAll(pan(40, 0.5), pan(41, 1))).toMatchObject({
+    data: { warnings: [expect.stringMatching(/ stayed at 0 from beat 24 on, .+ to 0\.5 at beat 40\./)] },
+  });
   await call("inspect_automation", { includePoints: true });
   const again = [pan(0, -1), pan(8, 0), pan(16, -1), pan(24, 0), pan(40, 0.5), pan(41, 1), pan(60, -1), pan(68, 1)];
   expect(await edit({ op: "replace_points", laneId: "turn", points: again })).toMatchObject({
@@ -734,7 +736,7 @@ it("says which points a lane has lost, and that another meter moves no note", as
     [replace("dips"), ...again],
     [replace("dips"), ...again],
   ]) {
-    expect((await call("edit_automation", { operations })).data).not.toHaveProperty("warnings");
+    expect(JSON.stringify(await call("edit_automation", { operations }))).not.toContain("has lost");
   }
 
   expect(await call("edit_project", { updates: { timeSignature: "3/4" } })).toMatchObject({
@@ -790,7 +792,9 @@ it("says when a cut strikes held notes again, and not for those that were played
   };
   expect(await cut(3, "End")).not.toHaveProperty("warnings");
   expect(await cut(2, "Middle")).toMatchObject({
-    warnings: [expect.stringMatching(/^Notes that are held over the cut are struck again at the start of "Middle"\./)],
+    warnings: [
+      expect.stringMatching(/^Notes that are held over the cut .+ at the start of "Middle" \(1:3 in its text\)\./),
+    ],
   });
 });
 

@@ -1,6 +1,6 @@
 import { automationTargetStaticValue, laneContext, sampleAutomationValue } from "@corvane/editors/automation";
 import { isInstrumentSourceModified } from "@corvane/editors/music";
-import { resolveMeter } from "@corvane/midi-shared";
+import { beatsToBarBeat, resolveMeter } from "@corvane/midi-shared";
 import type { ProjectMutationReceipt } from "@corvane/page/project/core";
 import { isFadeCut } from "@corvane/page/project/edit";
 import { faderPositionToDisplayDb, trackDeviceKind } from "@corvane/page/project/read";
@@ -205,11 +205,12 @@ function notesStruckAgain(ops: readonly ProjectOperation[], after: State): strin
   const meter = after.project.timeSignature || "4/4";
   const parts = ops.flatMap((op) => {
     const part = op.type === "clip.split" && findClip(after, op.createdClipId);
-    return part && countHeldNotes(part, meter) > 0 ? `"${part.name}"` : [];
+    if (!part || countHeldNotes(part, meter) === 0) return [];
+    return `"${part.name}" (${beatsToBarBeat(part.contentOffsetBeats, meter)} in its text)`;
   });
   if (parts.length === 0) return [];
   return [
-    `Notes that are held over the cut are struck again at the start of ${parts.join(", ")}. If they belong to what came before alone, delete them there: inspect_clip has them as heldNotes when bars begins with the first that is heard.`,
+    `Notes that are held over the cut are struck again at the start of ${parts.join(", ")}. If they belong to what came before alone, delete them there: those that begin before that place and end behind it. With bars from there on, inspect_clip has the ones of earlier bars as heldNotes.`,
   ];
 }
 
@@ -272,8 +273,7 @@ function withPointsAsAdded(operation: ProjectOperation, before: State): readonly
 
 /**
  * A lane stays level behind its last point, and between two of one value, until a point is there to go to. Who adds or moves
- * one that holds its value, or from which it turns back, as where a swell is to come again, mostly means a jump, and not a slope
- * from far before it.
+ * one may mean a jump, as for softer bars, and not a slope from far before it.
  */
 function levelThatMoves(operation: ProjectOperation, after: State, before: State): string[] {
   if (operation.type !== "automation.point.add" && operation.type !== "automation.point.move") return [];
@@ -283,16 +283,10 @@ function levelThatMoves(operation: ProjectOperation, after: State, before: State
   const point = pointsOf(after).find(({ timeBeats }) => timeBeats === beat);
   const from = pointsOf(after).findLast(({ timeBeats }) => timeBeats < beat);
   if (!point || !from || from.curveToNext === "step" || from.value === point.value) return [];
-  const next = pointsOf(after).find(({ timeBeats }) => timeBeats > beat) ?? point;
-  const turnsBack = (point.value - from.value) * (next.value - point.value) < 0;
+  // A pumping bass moves with every beat.
+  if (point.curveToNext !== "step" && beat - from.timeBeats < 2) return [];
   const former = pointsOf(before);
   const index = former.findIndex(({ timeBeats, value }) => timeBeats === from.timeBeats && value === from.value);
-  // Bars that became softer at once are to end so, too.
-  const jumpedFrom = former[index - 1];
-  const jumpsBack = jumpedFrom?.curveToNext === "step" && jumpedFrom.value === point.value;
-  // Two beats, as a pumping bass turns with every beat.
-  const isSlide = beat - from.timeBeats >= 2 && (turnsBack || jumpsBack);
-  if (point.curveToNext !== "step" && !isSlide) return [];
   if (index < 0 || (former[index + 1] ?? from).value !== from.value) return [];
   return [
     `Lane "${laneId}" stayed at ${toShortNumber(from.value)} from beat ${from.timeBeats} on, and now moves evenly from there to ${toShortNumber(point.value)} at beat ${point.timeBeats}. If it is to stay until then, move_point with timeBeats ${from.timeBeats} and patch {curveToNext: "step"} holds it.`,
