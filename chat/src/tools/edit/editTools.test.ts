@@ -551,6 +551,33 @@ it("says at which level a track plays once its lane is gone", async () => {
   });
 });
 
+it("says when a new point slides to where a lane that was held jumps", async () => {
+  const target = { kind: "track", trackId: "Track 3", param: "volume" };
+  const held = { curveToNext: "step" };
+  const points = [
+    { timeBeats: 0, value: 0, ...held },
+    { timeBeats: 24, value: -70, ...held },
+    { timeBeats: 28, value: 0 },
+  ];
+  const edit = (...operations: object[]) => call("edit_automation", { operations });
+  await edit({ op: "create_lane", lane: { id: "stop", trackId: "Track 3", target, points } });
+  const add = (timeBeats: number, value: number, curve = {}) => {
+    return { op: "add_point", laneId: "stop", point: { timeBeats, value, ...curve } };
+  };
+  expect((await edit(add(2, 0), add(3, -4, held))).data).not.toHaveProperty("warnings");
+  expect(await edit(add(7, -4), add(8, -9))).toMatchObject({
+    data: {
+      warnings: [expect.stringMatching(/ jumped at beat 24, and now moves evenly from -9 at beat 8 to -70 there\./)],
+    },
+  });
+  await edit({ op: "move_point", laneId: "stop", timeBeats: 8, patch: held });
+  expect(await edit(add(12, -12, held), add(16, -9))).toMatchObject({
+    data: { warnings: [expect.stringMatching(/ from -9 at beat 16 to -70 there\./)] },
+  });
+  await edit({ op: "move_point", laneId: "stop", timeBeats: 16, patch: held });
+  expect((await edit(add(20, -9))).data).not.toHaveProperty("warnings");
+});
+
 it("says when a new or a moved point makes a lane move that stayed level before it", async () => {
   const target = { kind: "track", trackId: "Track 3", param: "volume" };
   const points = [

@@ -44,6 +44,7 @@ export function unaskedChanges({ ops, affected }: ProjectMutationReceipt, after:
       ...lostPoints(operation, after, before),
       ...withPointsAsAdded(operation, before).flatMap((each) => [
         ...levelThatMoves(each, after, before),
+        ...holdThatMoves(each, after, before),
         ...slopeThatEnds(each, after, before),
       ]),
       ...pointsTogether(operation, after),
@@ -290,6 +291,28 @@ function levelThatMoves(operation: ProjectOperation, after: State, before: State
   if (index < 0 || (former[index + 1] ?? from).value !== from.value) return [];
   return [
     `Lane "${laneId}" stayed at ${toShortNumber(from.value)} from beat ${from.timeBeats} on, and now moves evenly from there to ${toShortNumber(point.value)} at beat ${point.timeBeats}. If it is to stay until then, move_point with timeBeats ${from.timeBeats} and patch {curveToNext: "step"} holds it.`,
+  ];
+}
+
+/**
+ * Where a lane is held until it jumps, a new level on the way slides to where it jumps to. One that leaves the level as it was
+ * is where somebody lets a slide begin.
+ */
+function holdThatMoves(operation: ProjectOperation, after: State, before: State): string[] {
+  if (operation.type !== "automation.point.add" || operation.point.curveToNext === "step") return [];
+  const { laneId, point } = operation;
+  const { timeBeats: beat, value } = point;
+  const [points, former] = [after, before].map(
+    ({ automationLanes }) => automationLanes?.find(({ id }) => id === laneId)?.points ?? [],
+  ) as [readonly AutomationPoint[], readonly AutomationPoint[]];
+  const held = former.findLast(({ timeBeats }) => timeBeats <= beat);
+  const jump = former.find(({ timeBeats }) => timeBeats > beat);
+  const index = points.findLastIndex((each) => each.timeBeats === beat && each.value === value);
+  const [earlier, next] = [points[index - 1], points[index + 1]];
+  if (held?.curveToNext !== "step" || !next || next.timeBeats !== jump?.timeBeats) return [];
+  if (value === earlier?.value || value === next.value || next.timeBeats - beat < 2) return [];
+  return [
+    `Lane "${laneId}" was held until it jumped at beat ${next.timeBeats}, and now moves evenly from ${toShortNumber(value)} at beat ${beat} to ${toShortNumber(next.value)} there. If it is to stay until then, move_point with timeBeats ${beat} and patch {curveToNext: "step"} holds it.`,
   ];
 }
 
