@@ -823,6 +823,14 @@ it("says when a cut strikes held notes again, and not for those that were played
       expect.stringMatching(/^Notes that are held over the cut .+ at the start of "Middle" \(1:3 in its text\)\./),
     ],
   });
+  const copy = { op: "duplicate", trackName: "Track 1" };
+  expect((await call("edit_tracks", { operations: [copy] })).data).not.toHaveProperty("warnings");
+  const { name: clipName, version: expectedVersion } = clipOf(5);
+  const own = { trackName: "Track 1", clipName, expectedVersion };
+  const later = { op: "resize", ...own, lengthBeats: 1, contentOffsetBeats: 1 };
+  expect((await call("edit_arrangement", { operations: [later] })).data).toMatchObject({
+    warnings: [expect.stringContaining(`at the start of "${clipName}" (1:2 in its text).`), expect.anything()],
+  });
 });
 
 it("says how many notes a new length of their clip brings back or cuts off", async () => {

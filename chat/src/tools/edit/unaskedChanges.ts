@@ -21,7 +21,8 @@ import { laneKey, lanesWithPointsWhere, movingLanes } from "./unheardValues.ts";
 type State = EngineProjectSnapshot;
 
 /** What an edit has taken or brought along though its call doesn't name it. */
-export function unaskedChanges({ ops, affected }: ProjectMutationReceipt, after: State, before: State): string[] {
+export function unaskedChanges(receipt: ProjectMutationReceipt, after: State, before: State): string[] {
+  const { ops, affected } = receipt;
   // A call that comes a second time changes nothing.
   if (after === before) return [];
   return [
@@ -38,7 +39,7 @@ export function unaskedChanges({ ops, affected }: ProjectMutationReceipt, after:
     }),
     ...changedStarts(after, before),
     ...lanesThatMoveOnlyIn(before, after).flatMap((lane) => valueWithoutLane(lane, after)),
-    ...notesStruckAgain(ops, after),
+    ...notesStruckAgain(receipt, after, before),
     ...[...new Set(affected.clipIds)].flatMap((id) => notesAtEdges(id, ops, after, before)),
     ...ops.flatMap((operation) => [
       ...lostPoints(operation, after, before),
@@ -202,12 +203,15 @@ function formerPlaces(ops: readonly ProjectOperation[], { clips }: State): Reado
 }
 
 /** Where bars are taken out, the last of them would still be heard in the next ones: both parts of a cut play a held note. */
-function notesStruckAgain(ops: readonly ProjectOperation[], after: State): string[] {
+function notesStruckAgain({ ops, affected }: ProjectMutationReceipt, after: State, before: State): string[] {
   const meter = after.project.timeSignature || "4/4";
-  const parts = ops.flatMap((op) => {
-    const part = op.type === "clip.split" && findClip(after, op.createdClipId);
-    if (!part || countHeldNotes(part, meter) === 0) return [];
-    return `"${part.name}" (${beatsToBarBeat(part.contentOffsetBeats, meter)} in its text)`;
+  const splitOff = new Set(ops.map((op) => op.type === "clip.split" && op.createdClipId));
+  const parts = [...new Set(affected.clipIds)].flatMap((id) => {
+    const [clip, earlier] = [findClip(after, id), findClip(before, id)];
+    // A copy plays what its source did.
+    const isCut = earlier ? earlier.contentOffsetBeats !== clip?.contentOffsetBeats : splitOff.has(id);
+    if (!clip || !isCut || countHeldNotes(clip, meter) === 0) return [];
+    return `"${clip.name}" (${beatsToBarBeat(clip.contentOffsetBeats, meter)} in its text)`;
   });
   if (parts.length === 0) return [];
   return [
