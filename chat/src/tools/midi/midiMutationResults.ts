@@ -34,6 +34,8 @@ interface CommittedClipEdit {
   readonly leftOutCount: number;
   /** What is said of held notes that others of their pitch have ended. */
   readonly brokenOff: readonly string[];
+  /** What is said of notes whose grid isn't the song's. */
+  readonly besideBeats: readonly string[];
   /** What is said of a track that has got more notes than can be played. */
   readonly overfull: readonly string[];
   readonly version: EntityVersion;
@@ -58,6 +60,7 @@ export async function committedMidiResult(tool: MidiEditTool, edit: CommittedCli
     ...(isCutOff ? ["Notes break off at the clip's end: the track's next clip begins there."] : []),
     ...(leftOutCount > 0 ? [leftOutText(leftOutCount)] : []),
     ...edit.brokenOff,
+    ...edit.besideBeats,
     ...(track.muted ? ["The track is muted."] : []),
     ...(edit.isOutsideSolo ? ["Another track is soloed, so this one isn't heard."] : []),
     ...(changedBars === "none"

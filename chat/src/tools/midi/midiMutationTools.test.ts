@@ -174,6 +174,23 @@ it("keeps the notes of a loose hi-hat, and says which ones a clip can't hold", a
   });
 });
 
+it("says when quantized notes lie beside the song's beats, since their clip begins between two", async () => {
+  const quantize = async (startBeat: number, gridBeats: number) => {
+    const [clipId, text] = [uuid("c", 1), "N: C4 @1:1.38 → 0.4\nN: E4 @1:2.56 → 0.4"];
+    await port.applyProjectOperations({
+      operations: [{ type: "clip.update", clipId, patch: { startBeat, ravoscript: text } }],
+      expectedWorkingGeneration: port.getWorkingGeneration(),
+    });
+    const { baseSnapshot } = (await inspect()).data;
+    return run(transformMidiToolEntry, [{ op: "quantize", target: { kind: "all" }, gridBeats }], baseSnapshot);
+  };
+  expect(await quantize(31.5, 1)).toMatchObject({
+    warnings: [expect.stringMatching(/ lie 0\.5 quarter notes behind /)],
+  });
+  expect(await quantize(31.5, 0.5)).not.toHaveProperty("warnings");
+  expect(await quantize(31, 2)).not.toHaveProperty("warnings");
+});
+
 it("says which held notes an edit has ended by another one of their pitch", async () => {
   const rewrite = async (lines: string[]) => {
     const { baseSnapshot } = (await inspect()).data;

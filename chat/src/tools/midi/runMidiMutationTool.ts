@@ -2,6 +2,7 @@ import {
   applyMidiTransform,
   applyRavoScriptPatch,
   endNotesBy,
+  exactGridBeats,
   normalizeRavoScript,
   normalizeRavoScriptLines,
   SHORTEST_EDITED_PIECE_BEATS,
@@ -117,6 +118,7 @@ export async function runMidiMutationTool(
       isCutOff,
       leftOutCount,
       brokenOff,
+      besideBeats: notesBesideBeats(input.operations, clip),
       overfull: overfullTracks(receipt, stateAfterCommit(port, state)),
       isPartlyRead,
       version:
@@ -249,6 +251,20 @@ function editWithinClip(tool: MidiEditTool, clip: ClipRecord, operations: readon
 }
 
 const RETIMING: ReadonlySet<string> = new Set(["humanize", "quantize", "transpose"]);
+
+/** A clip that was moved by an eighth begins between two beats of the song, and so does the grid of its notes. */
+function notesBesideBeats(operations: readonly unknown[], { startBeat, contentOffsetBeats }: ClipRecord): string[] {
+  const textStart = startBeat - contentOffsetBeats;
+  const isLineOf = (gridBeats: number) =>
+    Math.abs(textStart - Math.round(textStart / gridBeats) * gridBeats) < TEXT_ROUNDING_BEATS;
+  const isBeside = (operation: unknown) =>
+    isRecord(operation) && operation.op === "quantize" && !isLineOf(exactGridBeats(Number(operation.gridBeats)));
+  if (isLineOf(1) || !operations.some(isBeside)) return [];
+  const toBeat = Number((Math.ceil(textStart) - textStart).toFixed(3));
+  return [
+    `The notes aren't on the song's beats: quantize counts from the start of the text, and the song's beats lie ${toBeat} quarter notes behind those of the text. If the notes are to be on them, write them there with edit_ravoscript, from what you read before.`,
+  ];
+}
 
 const MAX_TOLD_ISSUES = 6;
 
