@@ -11,11 +11,18 @@ import { requestPlaybackAudioRefresh } from "../sampler/index.ts";
  * that is removed falls silent with the song's next start, as the user is told: the engine still has its samples.
  */
 export function followInstrumentInstalls(player: MultiTrackPlayer): () => void {
-  const { getAllInstallRecords, subscribe } = instrumentInstallService;
+  const { getAllInstallRecords, hydrate, subscribe } = instrumentInstallService;
   const idsOf = (status: "installing" | "installed") =>
     getAllInstallRecords().flatMap((record) => (record.status === status ? record.instrumentId : []));
   let installing = idsOf("installing");
   let installed = idsOf("installed");
+  // Those of earlier days are read only after the start, and nobody is told of them.
+  hydrate().then(
+    () => {
+      installed = idsOf("installed");
+    },
+    (error) => pageLogger.warn("[playback] The installed instruments can't be read:", error),
+  );
   return subscribe(() => {
     const known = getAllInstallRecords().map(({ instrumentId }) => instrumentId);
     const changed = [

@@ -288,29 +288,34 @@ it("brings clicks within what can be heard", async () => {
   expect(engine.callsOf("scheduleUtilitySyntheticTone")[0]![1]).toMatchObject(tone);
 });
 
-it("lets an instrument that was chosen too soon be heard as soon as it is there, and none that is removed", async () => {
+it("lets no instrument be heard that is removed, and one that was chosen too soon as soon as it is there", async () => {
   const engine = startEngine();
   await ensurePlaybackEngine(player);
   openProject([testTrack(1, { presetId: "Piano" }), testTrack(2)]);
-  let status: InstallStatus | null = "installing";
+  let status: InstallStatus | null = null;
   const records = () => (status ? [{ instrumentId: "Piano", status }] : []) as InstrumentInstallRecord[];
   vi.spyOn(instrumentInstallService, "getAllInstallRecords").mockImplementation(records);
   vi.spyOn(instrumentInstallService, "isInstalled").mockImplementation(() => status === "installed");
+  const hydrate = vi.spyOn(instrumentInstallService, "hydrate").mockImplementation(async () => {
+    status = "installed";
+  });
   const subscribe = vi.spyOn(instrumentInstallService, "subscribe").mockReturnValue(() => {});
   const prepareTrack = vi.spyOn(player, "prepareTrack").mockResolvedValue();
-  followInstrumentInstalls(player);
-  const notify = subscribe.mock.lastCall![0];
-  notify();
-  status = "installed";
-  notify();
-  notify();
-  const request = { reason: "instrument-assign", instrumentTrackIds: [KEYS] };
-  await vi.waitFor(() => expect(engine.callsOf("requestPlaybackAudio")).toEqual([["requestPlaybackAudio", request]]));
-  expect(prepareTrack.mock.calls).toEqual([[KEYS, "Piano:default"]]);
-
   const dropInstrument = vi.spyOn(player, "dropInstrument");
-  status = null;
-  notify();
-  await vi.waitFor(() => expect(engine.callsOf("requestPlaybackAudio")).toHaveLength(2));
+  followInstrumentInstalls(player);
+  await hydrate.mock.results[0]!.value;
+  const become = (next: InstallStatus | null) => {
+    status = next;
+    subscribe.mock.lastCall![0]();
+  };
+  const request = ["requestPlaybackAudio", { reason: "instrument-assign", instrumentTrackIds: [KEYS] }];
+  become(null);
+  await vi.waitFor(() => expect(engine.callsOf("requestPlaybackAudio")).toEqual([request]));
   expect(dropInstrument.mock.calls).toEqual([[KEYS]]);
+
+  prepareTrack.mockClear();
+  for (const next of ["installing", "installed", "installed"] as const) become(next);
+  await vi.waitFor(() => expect(engine.callsOf("requestPlaybackAudio")).toEqual([request, request]));
+  expect(prepareTrack.mock.calls).toEqual([[KEYS, "Piano:default"]]);
+  expect(dropInstrument).toHaveBeenCalledOnce();
 });
