@@ -567,15 +567,21 @@ it("says when a new point slides to where a lane that was held jumps", async () 
   expect((await edit(add(2, 0), add(3, -4, held))).data).not.toHaveProperty("warnings");
   expect(await edit(add(7, -4), add(8, -9))).toMatchObject({
     data: {
-      warnings: [expect.stringMatching(/ jumped at beat 24, and now moves evenly from -9 at beat 8 to -70 there\./)],
+      warnings: [expect.stringMatching(/ moves evenly from -9 at beat 8 to -70 at beat 24\./)],
     },
   });
   await edit({ op: "move_point", laneId: "stop", timeBeats: 8, patch: held });
   expect(await edit(add(12, -12, held), add(16, -9))).toMatchObject({
-    data: { warnings: [expect.stringMatching(/ from -9 at beat 16 to -70 there\./)] },
+    data: { warnings: [expect.stringMatching(/ from -9 at beat 16 to -70 at beat 24\./)] },
   });
   await edit({ op: "move_point", laneId: "stop", timeBeats: 16, patch: held });
   expect((await edit(add(20, -9))).data).not.toHaveProperty("warnings");
+
+  const pan = { trackId: "Track 3", target: { ...target, param: "pan" }, points: [{ timeBeats: 16, value: 1 }] };
+  await edit({ op: "create_lane", lane: { id: "side", ...pan } });
+  expect(await edit({ op: "add_point", laneId: "side", point: { timeBeats: 0, value: 0 } })).toMatchObject({
+    data: { warnings: [expect.stringMatching(/ moves evenly from 0 at beat 0 to 1 at beat 16\./)] },
+  });
 });
 
 it("says when a new or a moved point makes a lane move that stayed level before it", async () => {

@@ -299,8 +299,8 @@ function levelThatMoves(operation: ProjectOperation, after: State, before: State
 }
 
 /**
- * Where a lane is held until it jumps, a new level on the way slides to where it jumps to. One that leaves the level as it was
- * is where somebody lets a slide begin.
+ * Where a lane is held until it jumps, or until its first point, a new level on the way slides to where it goes there. One that
+ * leaves the level as it was is where somebody lets a slide begin.
  */
 function holdThatMoves(operation: ProjectOperation, after: State, before: State): string[] {
   if (operation.type !== "automation.point.add" || operation.point.curveToNext === "step") return [];
@@ -313,10 +313,10 @@ function holdThatMoves(operation: ProjectOperation, after: State, before: State)
   const jump = former.find(({ timeBeats }) => timeBeats > beat);
   const index = points.findLastIndex((each) => each.timeBeats === beat && each.value === value);
   const [earlier, next] = [points[index - 1], points[index + 1]];
-  if (held?.curveToNext !== "step" || !next || next.timeBeats !== jump?.timeBeats) return [];
+  if ((held && held.curveToNext !== "step") || !next || next.timeBeats !== jump?.timeBeats) return [];
   if (value === earlier?.value || value === next.value || next.timeBeats - beat < 2) return [];
   return [
-    `Lane "${laneId}" was held until it jumped at beat ${next.timeBeats}, and now moves evenly from ${toShortNumber(value)} at beat ${beat} to ${toShortNumber(next.value)} there. If it is to stay until then, move_point with timeBeats ${beat} and patch {curveToNext: "step"} holds it.`,
+    `Lane "${laneId}" now moves evenly from ${toShortNumber(value)} at beat ${beat} to ${toShortNumber(next.value)} at beat ${next.timeBeats}. If it is to stay at ${toShortNumber(value)} until then, move_point with timeBeats ${beat} and patch {curveToNext: "step"} holds it.`,
   ];
 }
 
