@@ -27,10 +27,9 @@ export class EngineTrackIds {
     const known = this.#idByTrack.get(trackId);
     if (known !== undefined) return known;
     const isNeeded = (each: string) => wiredWith.has(each) || this.isInUse(each);
-    // The engine has been told of the track, and not yet to forget it.
-    const isWired = (each: string) => this.#parts.state.wiredTracks.routingOf(each) !== undefined;
-    // What is left of a deleted track may still sound, so its number is the last to be taken.
-    const id = this.#lowestFree((each) => isNeeded(each) || isWired(each)) ?? this.#lowestFree(isNeeded);
+    const { wiredTracks } = this.#parts.state;
+    // What is left of a deleted track may still sound, and its solo silence the others: its number is the last to be taken.
+    const id = this.#lowestFree((each) => isNeeded(each) || wiredTracks.isKnown(each)) ?? this.#lowestFree(isNeeded);
     if (id === undefined) return undefined;
     for (const [other, held] of this.#idByTrack) if (held === id) this.#idByTrack.delete(other);
     this.#idByTrack.set(trackId, id);

@@ -7,6 +7,7 @@ import { engineEffectDescriptors } from "./engineEffects.ts";
 import { MOST_ENGINE_TRACKS_FOR_PROJECT } from "./engineTrackIds.ts";
 import { withLiveParameters } from "./liveParameters.ts";
 import { buildTrackSyncCommands } from "./trackSyncCommands.ts";
+import type { EngineTrack } from "./wiredTracks.ts";
 
 type Parts = Pick<
   BridgeParts,
@@ -23,16 +24,12 @@ type Parts = Pick<
   | "state"
 >;
 
-type EngineTrack = Pick<EngineTrackRouting, "trackId" | "engineTrackId">;
-
 const DEFAULT_MASTER_GAIN = 0.72;
 
 /** Lets the engine have the project's tracks. */
 export class ProjectTrackSync implements RoutingBuilder {
   readonly #parts: Parts;
   readonly #leftOut = new Set<string>();
-  /** Those that a plan has brought to the engine, wired or not. */
-  #planned: readonly EngineTrack[] = [];
 
   constructor(parts: Parts) {
     this.#parts = parts;
@@ -91,12 +88,12 @@ export class ProjectTrackSync implements RoutingBuilder {
     const { wiredTracks } = state;
     const used = new Set([...tracks.map(({ trackId }) => trackId), ...monitorInput.heldTrackIds]);
     const isKept = ({ trackId }: EngineTrack) => used.has(trackId) || engineTrackIds.isInUse(trackId);
-    const before = [...wiredTracks.routings, ...this.#planned];
+    const before = [...wiredTracks.routings, ...wiredTracks.planned];
     wiredTracks.routings = wiredTracks.routings.filter(isKept);
     const planned = new Set(tracks.map(({ trackId }) => trackId));
-    const earlier = this.#planned.filter((track) => !planned.has(track.trackId) && isKept(track));
-    this.#planned = [...earlier, ...tracks.map(({ trackId, engineTrackId }) => ({ trackId, engineTrackId }))];
-    commandBatch.send(removalsOf(before, [...wiredTracks.routings, ...this.#planned]));
+    const earlier = wiredTracks.planned.filter((track) => !planned.has(track.trackId) && isKept(track));
+    wiredTracks.planned = [...earlier, ...tracks.map(({ trackId, engineTrackId }) => ({ trackId, engineTrackId }))];
+    commandBatch.send(removalsOf(before, [...wiredTracks.routings, ...wiredTracks.planned]));
   }
 
   /** An engine that begins anew has neither the samples nor the schedule that it had. */

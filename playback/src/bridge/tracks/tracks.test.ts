@@ -124,10 +124,12 @@ it("takes away what the project no longer has, but never a track on which a key 
 });
 
 it("takes away a deleted track that only a plan has brought, whose solo would silence the song", async () => {
-  const { trackSync, routingsOf, commands } = await startTracks();
+  const { trackSync, routingsOf, numbersOf, commands } = await startTracks();
   const song = routingsOf({ a: {} });
   await trackSync.syncProjectTracks({ routings: song });
   trackSync.removeDeletedTracks({ tracks: routingsOf({ a: {}, copy: { solo: true } }) });
+  // One that takes its place would get the solo along with its number.
+  expect(numbersOf({ a: {}, other: {} })).toEqual({ a: 1, other: 3 });
   commands.length = 0;
   routingsOf({ a: {} });
   trackSync.removeDeletedTracks({ tracks: song });
