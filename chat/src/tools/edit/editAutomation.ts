@@ -43,7 +43,7 @@ interface AutomationEditOptions extends EditOptions {
 export async function runEditAutomation(input: unknown, port: ProjectToolPort, options: AutomationEditOptions) {
   const { operations: given } = editAutomationInputSchema.parse(withPlainParams(input));
   const build = (before: EngineProjectSnapshot) => {
-    const edits = given.map((edit) =>
+    const edits = withFreePlaces(given, before).map((edit) =>
       edit.op === "create_lane"
         ? { ...edit, lane: { ...edit.lane, target: withFullParam(before, edit.lane.target) } }
         : edit,
@@ -64,6 +64,38 @@ export async function runEditAutomation(input: unknown, port: ProjectToolPort, o
     );
   };
   return runProjectEdit(port, options, build, tell);
+}
+
+/**
+ * Points that all move by a bar go to where the next ones are: those leave first, as the one that has come would be taken for
+ * them, and carried on.
+ */
+function withFreePlaces(
+  edits: readonly EditAutomationOperation[],
+  { automationLanes = [] }: EngineProjectSnapshot,
+): readonly EditAutomationOperation[] {
+  const begun = new Set<EditAutomationOperation>();
+  const ordered: EditAutomationOperation[] = [];
+  const put = (edit: EditAutomationOperation): void => {
+    if (begun.has(edit)) return;
+    begun.add(edit);
+    if (edit.op === "move_point") {
+      const { laneId, patch } = edit;
+      const lane = automationLanes.find(({ id }) => id === laneId);
+      const isTaken = lane?.points.some(({ timeBeats }) => timeBeats === patch.timeBeats);
+      const leaving = edits.filter(
+        (other) =>
+          other.op === "move_point" &&
+          other.laneId === laneId &&
+          other.timeBeats === patch.timeBeats &&
+          other.patch.timeBeats !== undefined,
+      );
+      if (isTaken) leaving.forEach(put);
+    }
+    ordered.push(edit);
+  };
+  edits.forEach(put);
+  return ordered;
 }
 
 /** As a clip's notes, points are changed only as the agent has read them: others may have drawn there since. */
