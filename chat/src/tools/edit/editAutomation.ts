@@ -68,7 +68,7 @@ export async function runEditAutomation(input: unknown, port: ProjectToolPort, o
 
 /**
  * Points that all move by a bar go to where the next ones are: those leave first, as the one that has come would be taken for
- * them, and carried on.
+ * them, and carried on or deleted.
  */
 function withFreePlaces(
   edits: readonly EditAutomationOperation[],
@@ -85,10 +85,9 @@ function withFreePlaces(
       const isTaken = lane?.points.some(({ timeBeats }) => timeBeats === patch.timeBeats);
       const leaving = edits.filter(
         (other) =>
-          other.op === "move_point" &&
+          (other.op === "delete_point" || (other.op === "move_point" && other.patch.timeBeats !== undefined)) &&
           other.laneId === laneId &&
-          other.timeBeats === patch.timeBeats &&
-          other.patch.timeBeats !== undefined,
+          other.timeBeats === patch.timeBeats,
       );
       if (isTaken) leaving.forEach(put);
     }

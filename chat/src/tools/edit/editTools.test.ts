@@ -551,17 +551,18 @@ it("says at which level a track plays once its lane is gone", async () => {
   });
 });
 
-it("moves all points of a lane to where the next ones were, and each keeps its value", async () => {
+it("moves points of a lane to where others were, and each keeps its value", async () => {
   const target = { kind: "track", trackId: "Track 3", param: "volume" };
   const values = [0, -20, 0, -10, 0];
   const points = values.map((value, bar) => ({ timeBeats: 4 * bar, value, curveToNext: "step" }));
   await call("edit_automation", {
     operations: [{ op: "create_lane", lane: { id: "holes", trackId: "Track 3", target, points } }],
   });
-  const moveBy = async (beats: number, from: readonly number[]) => {
-    const operations = from.map((timeBeats) => {
+  const moveBy = async (beats: number, from: readonly number[], ...others: object[]) => {
+    const moves = from.map((timeBeats) => {
       return { op: "move_point", laneId: "holes", timeBeats, patch: { timeBeats: timeBeats + beats } };
     });
+    const operations = [...moves, ...others];
     expect(await call("edit_automation", { operations })).toMatchObject({ status: "success" });
     const { automationLanes } = port.getSnapshot().entities;
     return automationLanes.get("holes")!.points.map(({ timeBeats, value }) => [timeBeats, value]);
@@ -569,6 +570,8 @@ it("moves all points of a lane to where the next ones were, and each keeps its v
   const later = [0, 8, 12, 16, 20].map((timeBeats, index) => [timeBeats, values[index]]);
   expect(await moveBy(4, [4, 8, 12, 16])).toEqual(later);
   expect(await moveBy(-4, [20, 16, 12, 8])).toEqual(values.map((value, bar) => [4 * bar, value]));
+  const deleted = { op: "delete_point", laneId: "holes", timeBeats: 12 };
+  expect(await moveBy(8, [4], deleted)).toEqual([0, 8, 12, 16].map((beat) => [beat, beat === 12 ? -20 : 0]));
 });
 
 it("says when a new point slides to where a lane that was held jumps", async () => {
