@@ -15,6 +15,7 @@ import {
   type PlaybackPlanBuildInput,
   playbackPlanRevisionId,
 } from "./buildPlaybackPlanFromProject.ts";
+import type { RoutingRequest } from "./planRouting.ts";
 import { shedReleaseEvents } from "./shedReleaseEvents.ts";
 
 vi.mock("../../library/index.ts", async (importOriginal) => ({
@@ -227,4 +228,15 @@ it("tells the musician which limit the song passes, and where", async () => {
   await expect(build(tracks, [], { notesByTrackFallback: fallback(7300) })).rejects.toThrow(
     /^This song has 65,700 notes and regions, .* 65,536 can be played\. Most are on “Part 1”: 7,300\. Remove some notes, or .+ to another project\.$/,
   );
+  // An engine that has room for two tracks. A silent one may be left out.
+  const full = new ExportRoutingBuilder();
+  const routingBuilder = {
+    buildRoutings: (request: RoutingRequest) => full.buildRoutings(request).slice(0, 2),
+  };
+  const play = (count: number) =>
+    build(tracks.slice(0, 3), [], { notesByTrackFallback: fallback(count), routingBuilder });
+  await expect(play(1)).rejects.toThrow(
+    "This song has 3 tracks, and 2 can be played. Delete some that you don't need,",
+  );
+  expect((await play(0)).plan.tracks).toEqual([]);
 });

@@ -33,7 +33,7 @@ import { clipLaneNotes, flatLaneNotes, type LaneNotes, withoutReplacedNotes } fr
 import { capturedSounds, liveSounds, type MissingSamples } from "./noteSounds.ts";
 import { createPauses } from "./pauses.ts";
 import { planAutomationLanes, tracksWithAutomatedDynamics } from "./planAutomation.ts";
-import { assertNotesFitTrack, assertSongCanBePlayed } from "./planLimits.ts";
+import { assertNotesFitTrack, assertSongCanBePlayed, tooManyTracks } from "./planLimits.ts";
 import {
   type EngineTrackRouting,
   type InstrumentPlayer,
@@ -107,9 +107,15 @@ export async function buildPlaybackPlanFromProject<Player extends InstrumentPlay
     missing: { releaseKeys: new Set(), ...(input.failOpenUnreadySamplers && { userSamples: new Map() }) },
     unreadySamplerTrackIds: [],
   };
+  const routings = routingBuilder.buildRoutings(routingRequestOf(project, trackIds, input.player ?? undefined));
+  const routed = new Set(routings.map(({ trackId }) => trackId));
+  // A track that the engine has no room for would be silent, and nobody would know.
+  if (!isIsolated && trackIds.some((trackId) => !routed.has(trackId) && hasMusic(trackId, build))) {
+    throw tooManyTracks(trackIds.length, routings.length);
+  }
   const built: PlaybackPlanTrack[] = [];
   const pause = createPauses();
-  for (const routing of routingBuilder.buildRoutings(routingRequestOf(project, trackIds, input.player ?? undefined))) {
+  for (const routing of routings) {
     const track = (await buildTrack(routing, build)) ?? silentSolo(routing, build);
     if (track) built.push(track);
     await pause();
@@ -186,6 +192,11 @@ async function buildTrack(routing: EngineTrackRouting, build: PlanBuild): Promis
     return null;
   }
 }
+
+const hasMusic = (trackId: string, build: PlanBuild): boolean =>
+  build.project.tracksById[trackId]?.isAudioTrack
+    ? (build.project.clipsByTrack[trackId] ?? []).length > 0
+    : notesOfTrack(trackId, build).some(({ notes }) => notes.length > 0);
 
 /** The live engine has all tracks, also those without music. A render knows only the plan, and needs their solo too. */
 const silentSolo = (routing: EngineTrackRouting, build: PlanBuild): PlaybackPlanTrack | null =>

@@ -30,6 +30,12 @@ export const tooManyNotes = (trackName: string, noteCount: number): string | und
       "Move some of its clips to another track. A long one can be split first."
     : undefined;
 
+export const tooManyTracks = (trackCount: number, playedCount: number): SongTooLargeError =>
+  new SongTooLargeError(
+    `This song has ${count(trackCount)} tracks, and ${count(playedCount)} can be played. ` +
+      "Delete some that you don't need, or move a part of the song to another project.",
+  );
+
 export function assertSongCanBePlayed(
   tracks: readonly PlaybackPlanTrack[],
   automationLanes: readonly PlaybackAutomationLane[],
