@@ -115,6 +115,8 @@ export interface RebasedWork {
   readonly hiddenNotesOfOthers?: readonly SavedEntity[];
   /** Trimmed here past a place where others have cut them since: what was to go is still there. */
   readonly lostTrims?: readonly SavedEntity[];
+  /** Moved here, while others have put something over a part of them in the former place: that part is cut off. */
+  readonly coveredMoves?: readonly SavedEntity[];
   /** Trimmed here at an end that another device has trimmed, too, without knowing it: theirs counts. */
   readonly lostEnds?: readonly SavedEntity[];
   /** Cut here in a part that others have trimmed off since: they aren't cut there. */

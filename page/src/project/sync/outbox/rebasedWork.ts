@@ -49,7 +49,7 @@ export async function reportRebasedWork(
     nameReplaced,
   );
   const { hiddenNotes = [], hiddenNotesOfOthers = [] } = saved;
-  const { lostTrims = [], lostEnds = [], lostCuts = [], lostUndos = [], lostWork = [] } = saved;
+  const { lostTrims = [], coveredMoves = [], lostEnds = [], lostCuts = [], lostUndos = [], lostWork = [] } = saved;
   tell(
     hiddenNotes,
     (name) =>
@@ -63,6 +63,11 @@ export async function reportRebasedWork(
   tell(
     lostTrims,
     (name) => `${name} isn't as short as you made it: another device has cut it. Trim the new parts again`,
+  );
+  tell(
+    coveredMoves,
+    (name) =>
+      `${name} is shorter than when you moved it: another device had put something over a part of it. Draw its edge out to get that back`,
   );
   tell(
     lostEnds,

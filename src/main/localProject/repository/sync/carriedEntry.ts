@@ -60,6 +60,7 @@ export type SavedWork = Required<
     | "hiddenNotes"
     | "hiddenNotesOfOthers"
     | "lostTrims"
+    | "coveredMoves"
     | "lostEnds"
     | "lostInstruments"
     | "lostWork"

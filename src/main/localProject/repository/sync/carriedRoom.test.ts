@@ -83,6 +83,37 @@ describe.each([verse, take])("a clip that others move while another one is put o
   });
 });
 
+it.each([verse, take])(
+  "is told to whoever has moved a clip when others had put another one over a part of it: $name",
+  (clip) => {
+    const { trackId, asset } = clip;
+    const patch = { startBeat: 40 };
+    const move = { type: "clip.update", clipId: clip.id, patch } as const;
+    const exchange = (first: ProjectOperation[]) => {
+      const tracks = [testTrack({ trackKind: asset ? "audio" : "midi" })];
+      const over = { ...clip, id: testId(9), startBeat: 100 };
+      const seed = testSnapshot({ tracks, clips: [clip, over] }, { tempo: 120 });
+      const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
+      const [here, there] = devices as [SyncedDevice, SyncedDevice];
+      there.edit(first, "latest");
+      here.edit([move], "latest");
+      bringInStep([there, here, there]);
+      const { startBeat, lengthBeats } = there.state.workingSnapshot.clips.find(({ id }) => id === clip.id)!;
+      return [
+        startBeat,
+        lengthBeats,
+        ...here.news.flatMap(({ coveredMoves = [] }) => coveredMoves.map(({ name }) => name)),
+      ];
+    };
+    const place = { trackId, startBeat: 14, lengthBeats: 8 };
+    const room = buildClearSpanOps([clip], place, { tempo: 120, normalize: String, createClipId: () => testId(300) });
+    const trim = room.map(withoutGuardVersion);
+    const cover = { type: "clip.update", clipId: testId(9), patch: { startBeat: 14 } } as const;
+    expect(exchange([...trim, cover])).toEqual([40, 6, clip.name]);
+    expect(exchange(trim)).toEqual([40, 6]);
+  },
+);
+
 describe.each([verse, take])("what others have trimmed off a clip while a take is put over it: $name", (clip) => {
   const { trackId, asset } = clip;
   const part = (from: number, to: number) => {

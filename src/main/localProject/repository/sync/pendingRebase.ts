@@ -105,6 +105,7 @@ export const NO_REBASE_NEWS: RebaseNews = {
   hiddenNotes: [],
   hiddenNotesOfOthers: [],
   lostTrims: [],
+  coveredMoves: [],
   lostEnds: [],
   lostInstruments: [],
   lostWork: [],
