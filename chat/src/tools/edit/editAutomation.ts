@@ -43,7 +43,7 @@ interface AutomationEditOptions extends EditOptions {
 export async function runEditAutomation(input: unknown, port: ProjectToolPort, options: AutomationEditOptions) {
   const { operations: given } = editAutomationInputSchema.parse(withPlainParams(input));
   const build = (before: EngineProjectSnapshot) => {
-    const edits = withFreePlaces(given, before).map((edit) =>
+    const edits = withFreePlaces(withJumpsKept(given, before), before).map((edit) =>
       edit.op === "create_lane"
         ? { ...edit, lane: { ...edit.lane, target: withFullParam(before, edit.lane.target) } }
         : edit,
@@ -64,6 +64,35 @@ export async function runEditAutomation(input: unknown, port: ProjectToolPort, o
     );
   };
   return runProjectEdit(port, options, build, tell);
+}
+
+/**
+ * Two points at one beat make a jump. A move takes the first of them, and the next one that comes from an earlier beat would lie
+ * before it: so the first to go takes along what the last one says.
+ */
+function withJumpsKept(
+  edits: readonly EditAutomationOperation[],
+  { automationLanes = [] }: EngineProjectSnapshot,
+): readonly EditAutomationOperation[] {
+  return edits.map((edit) => {
+    if (edit.op !== "move_point") return edit;
+    const { laneId, timeBeats, patch } = edit;
+    const moves = edits.flatMap((other) =>
+      "timeBeats" in other && other.laneId === laneId && other.timeBeats === timeBeats ? [other] : [],
+    );
+    const lane = automationLanes.find(({ id }) => id === laneId);
+    const points = lane?.points.filter((point) => point.timeBeats === timeBeats) ?? [];
+    const index = moves.length - 1 - moves.indexOf(edit);
+    const [move, point] = [moves[index], points[index]];
+    const goTogether = moves.every(
+      (other) =>
+        other.op === "move_point" && other.patch.timeBeats === patch.timeBeats && (patch.timeBeats ?? 0) > timeBeats,
+    );
+    if (moves.length < 2 || moves.length > points.length || !goTogether || move?.op !== "move_point" || !point)
+      return edit;
+    const { value, curveToNext = "linear" } = point;
+    return { ...edit, patch: { value, curveToNext, ...pickDefined(move.patch) } };
+  });
 }
 
 /**

@@ -574,6 +574,42 @@ it("moves points of a lane to where others were, and each keeps its value", asyn
   expect(await moveBy(8, [4], deleted)).toEqual([0, 8, 12, 16].map((beat) => [beat, beat === 12 ? -20 : 0]));
 });
 
+it("moves both points of a jump to a later or an earlier beat, and they keep their order", async () => {
+  const target = { kind: "track", trackId: "Track 3", param: "volume" };
+  const points = [
+    { timeBeats: 0, value: -6 },
+    { timeBeats: 8, value: 0, curveToNext: "step" },
+    { timeBeats: 8, value: -9, curveToNext: "step" },
+    { timeBeats: 16, value: -12, curveToNext: "step" },
+    { timeBeats: 16, value: -9 },
+  ];
+  await call("edit_automation", {
+    operations: [{ op: "create_lane", lane: { id: "swell", trackId: "Track 3", target, points } }],
+  });
+  for (const [beats, ...from] of [
+    [8, 8, 8, 16, 16],
+    [-8, 24, 24, 16, 16],
+  ] as const) {
+    const operations = from.map((timeBeats) => {
+      return { op: "move_point", laneId: "swell", timeBeats, patch: { timeBeats: timeBeats + beats } };
+    });
+    expect(JSON.stringify(await call("edit_automation", { operations }))).not.toContain("is still there");
+    expect(port.getSnapshot().entities.automationLanes.get("swell")?.points).toMatchObject(
+      points.map((point) => ({ ...point, timeBeats: point.timeBeats + (point.timeBeats > 0 && beats > 0 ? 8 : 0) })),
+    );
+  }
+  const first = { op: "move_point", laneId: "swell", timeBeats: 8, patch: { timeBeats: 12 } };
+  expect(await call("edit_automation", { operations: [first] })).toMatchObject({
+    data: {
+      warnings: [
+        expect.stringMatching(
+          /^Lane "swell" had 2 points at beat 8, .+ -9 is still there\. .+ add_point {"timeBeats":12,/,
+        ),
+      ],
+    },
+  });
+});
+
 it("says when a new point slides to where a lane that was held jumps", async () => {
   const target = { kind: "track", trackId: "Track 3", param: "volume" };
   const held = { curveToNext: "step" };

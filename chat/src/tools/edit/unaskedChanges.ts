@@ -49,6 +49,7 @@ export function unaskedChanges(receipt: ProjectMutationReceipt, after: State, be
         ...slopeThatEnds(each, after, before),
       ]),
       ...pointsTogether(operation, after),
+      ...restOfJump(operation, ops, after, before),
       ...(operation.type === "device.assign" ? changedSound(operation.trackId, after, before) : []),
     ]),
   ];
@@ -371,6 +372,25 @@ function pointsTogether(operation: ProjectOperation, after: State): string[] {
   if (new Set(values).size < 2) return [];
   return [
     `Lane "${laneId}" has ${values.length} points at beat ${beat}, with the values ${values.join(", ")}: it comes to the first and goes on from the last. If there is to be one value, delete_point takes all of them away, and add_point sets it.`,
+  ];
+}
+
+/** Who moves a swell with the drop at its end names one beat, at which there are two points: the drop would come before the swell. */
+function restOfJump(operation: ProjectOperation, ops: readonly ProjectOperation[], after: State, before: State) {
+  if (operation.type !== "automation.point.move") return [];
+  const { laneId, timeBeats: beat } = operation;
+  const pointsThere = ({ automationLanes }: State) =>
+    automationLanes?.find(({ id }) => id === laneId)?.points.filter(({ timeBeats }) => timeBeats === beat) ?? [];
+  const [left, former] = [pointsThere(after), pointsThere(before)];
+  const last = former.at(-1);
+  const moves = ops.filter((op) => op.type === operation.type && op.laneId === laneId && op.timeBeats === beat);
+  if (!last || beatOfPoint(operation) === beat || moves.length >= former.length) return [];
+  // Another edit may have deleted it.
+  if (!left.some(({ value }) => value === last.value)) return [];
+  // Moved later, it would come to lie before the first.
+  const along = JSON.stringify({ ...last, timeBeats: beatOfPoint(operation) });
+  return [
+    `Lane "${laneId}" had ${former.length} points at beat ${beat}, and move_point takes only the first: one with the value ${toShortNumber(last.value)} is still there. If it was to go along, delete_point it, and add_point ${along}.`,
   ];
 }
 
