@@ -131,7 +131,8 @@ export function useChangeReview(projectId: string | null): ChangeReview {
         setPendingForce({ ...request, affectedEntities, intentKey: outcome.intentKey });
       } else if (outcome.status === "reverted") {
         setPendingForce(null);
-        setNotice({ ...request, text: describeRevert(outcome.result), beside: turns[0]!.assistantMessageId });
+        const text = describeRevert(outcome.result, outcome.inTheWay ?? pendingForce?.affectedEntities);
+        setNotice({ ...request, text, beside: turns[0]!.assistantMessageId });
         reportRevert(projectId, request, turns, outcome.result.revertedReceiptReferences);
         getProjectSyncCoordinator().kickDrain(projectId);
         await load();

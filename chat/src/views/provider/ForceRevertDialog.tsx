@@ -2,6 +2,7 @@ import "./dialogs.css";
 import type { RevertedEntity } from "@corvane/agent";
 import { beatsToBarBeatParts } from "@corvane/midi-shared";
 import { getAppView } from "@corvane/page/appState";
+import { isOverwritten } from "@corvane/page/project/edit";
 import { getProjectView } from "@corvane/page/project/read";
 import {
   Button,
@@ -30,8 +31,7 @@ export function ForceRevertDialog({ entities, onCancel, onForce }: ForceRevertDi
   const returning = entities.filter(({ returningName }) => returningName !== undefined);
   const going = entities.filter(({ goesWithTrack }) => goesWithTrack);
   const recorded = entities.filter(({ isRecorded }) => isRecorded);
-  const others = [...deleted, ...returning, ...going, ...recorded];
-  const overwritten = entities.filter((entity) => !others.includes(entity));
+  const overwritten = entities.filter(isOverwritten);
   function describe(): string {
     if (overwritten.length > 0) {
       return "Later edits to these affected entities will be overwritten. Unrelated project changes are preserved.";

@@ -7,7 +7,7 @@ import { onHistoryNotice } from "../core/history/historyNotice.ts";
 import { submitProjectOps } from "../core/mutations/submitProjectMutation.ts";
 import { openProject, openStudioPage, type StudioPage } from "../core/testing/openStudioPage.ts";
 import { testClip, testId, testProject, testTrack } from "../core/testing/projects.ts";
-import { type AgentRevert, forgetAgentRevertIntents, queueAgentRevert } from "./agentRevert.ts";
+import { type AgentRevert, describeRevert, forgetAgentRevertIntents, queueAgentRevert } from "./agentRevert.ts";
 import { historyText } from "./historyTexts.ts";
 import { redoLastChange, undoLastChange } from "./undoRedo.ts";
 
@@ -148,6 +148,11 @@ it("stops where the user has edited since, unless it is to go on", async () => {
 it("asks about what the user has recorded also when later edits are overwritten without a question", async () => {
   const origin = { originatingTool: "request_media_action", originatingAction: "record_audio" };
   const { requestKey } = await submitClipCreate(projectId, { ...testClip(12, 1), startBeat: 8 }, origin);
-  expect(await revert(requestKey, { forceOnConflict: true })).toMatchObject({ status: "conflict" });
+  const asked = await revert(requestKey, { forceOnConflict: true });
+  if (asked.status !== "conflict") throw new Error(`It was ${asked.status}`);
   expect(getAppView().entities.clips.has(testId(12))).toBe(true);
+  const forced = await revert(requestKey, { mode: "force", intentKey: asked.intentKey });
+  if (forced.status !== "reverted") throw new Error(`It was ${forced.status}`);
+  expect(getAppView().entities.clips.has(testId(12))).toBe(false);
+  expect(describeRevert(forced.result, asked.result.affectedEntities)).toBe(null);
 });

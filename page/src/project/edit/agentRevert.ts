@@ -5,6 +5,7 @@ import {
   type AgentRevertResult,
   EdgeError,
   idTakingBack,
+  type RevertedEntity,
 } from "@corvane/agent";
 import { getAppView } from "../../appState/appView.ts";
 import { holdWindow } from "../../desktop/index.ts";
@@ -29,7 +30,12 @@ export interface AgentRevert {
 }
 
 type RevertOutcome =
-  | { readonly status: "reverted"; readonly result: AgentRevertCommitted }
+  /** "inTheWay": what had stood in the way of a revert by force. */
+  | {
+      readonly status: "reverted";
+      readonly result: AgentRevertCommitted;
+      readonly inTheWay?: readonly RevertedEntity[];
+    }
   | { readonly status: "conflict"; readonly result: AgentRevertConflict }
   | { readonly status: "retired"; readonly clientOpId: string }
   /** "rejected": nothing was done. "unknown": nobody can say. */
@@ -88,7 +94,9 @@ async function attemptAgentRevert(
   // Perhaps only the answer was lost. Under the same key, the store does it once.
   if (outcome.status === "unknown") outcome = await send(revert.mode);
   if (outcome.status === "conflict" && revert.forceOnConflict && !deletesRecording(outcome.result)) {
+    const inTheWay = outcome.result.affectedEntities;
     outcome = await send("force");
+    if (outcome.status === "reverted") outcome = { ...outcome, inTheWay };
   }
   // Once it is undone, the same changes can be taken back again.
   if (["rejected", "reverted"].includes(outcome.status)) agentRevertIntentKeys.delete(revertKey);
@@ -102,10 +110,13 @@ function nameSome(clips: readonly string[]): string {
   return clips.slice(0, CLIPS_NAMED).join(", ") + more;
 }
 
-/** What the user should know of a revert, if it has done more or less than they meant. */
-export function describeRevert(revert: AgentRevertCommitted): string | null {
+/**
+ * What the user should know of a revert, if it has done more or less than they meant. What stood in the way may be only what
+ * they have recorded, and no later edit.
+ */
+export function describeRevert(revert: AgentRevertCommitted, inTheWay?: readonly RevertedEntity[]): string | null {
   const { forced, affectedEntities, leavesNotes, laterCopies = [], cutClips = [] } = revert;
-  const hasOverwritten = forced && affectedEntities.length > 0;
+  const hasOverwritten = forced && affectedEntities.length > 0 && (!inTheWay || inTheWay.some(isOverwritten));
   const said = [
     hasOverwritten && "Reverted and overwrote later edits to affected entities.",
     leavesNotes && !hasOverwritten && "Reverted, except for notes that were changed again since.",
@@ -119,6 +130,10 @@ export function describeRevert(revert: AgentRevertCommitted): string | null {
 /** Who wants no more questions about later edits hasn't given away what they have sung or played. */
 export const deletesRecording = ({ affectedEntities }: AgentRevertConflict): boolean =>
   affectedEntities.some(({ isRecorded }) => isRecorded);
+
+/** Whether a revert by force overwrites what was changed in it since, and doesn't just delete it or bring it back. */
+export const isOverwritten = ({ deletedName, returningName, goesWithTrack, isRecorded }: RevertedEntity): boolean =>
+  deletedName === undefined && returningName === undefined && !goesWithTrack && !isRecorded;
 
 const serializeAgentRevert = createProjectQueue();
 

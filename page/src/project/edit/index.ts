@@ -4,6 +4,7 @@ export {
   type AgentRevertOutcome,
   deletesRecording,
   describeRevert,
+  isOverwritten,
   queueAgentRevert,
   refreshAfterRevert,
 } from "./agentRevert.ts";
