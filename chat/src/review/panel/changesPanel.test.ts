@@ -139,6 +139,8 @@ it("doesn't say of a deleted track that it was reverted", async () => {
   await page.evaluate("probe.reviseAndDelete()");
   const latest = page.getByRole("region", { name: "Latest turn changes" });
   await latest.getByText(/Deleted since · /).waitFor();
+  await page.evaluate("probe.write('00000000-0000-4000-8000-000000000012', 'N: A1 @1:1 → 1')");
+  await latest.getByText(/Later edits detected · /).waitFor();
   await button("Undo turn").first().click();
   const dialog = page.getByRole("dialog", { name: "Force revert?" });
   await dialog.getByText("These were deleted since, and stay deleted:").waitFor();
