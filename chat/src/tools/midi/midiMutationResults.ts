@@ -93,9 +93,11 @@ export async function committedMidiResult(tool: MidiEditTool, edit: CommittedCli
 function unheardText(edited: ClipRecord, before: string, meter: string): readonly string[] {
   const notesOf = (text: string) => parseRavoScript(text, meter).notes.filter(({ pitch }) => pitch !== undefined);
   const startsIn = (text: string) => notesOf(text).map(({ startBeats }) => startBeats);
-  const known = new Set(before.split("\n"));
-  const lines = edited.ravoscript.split("\n").filter((line) => !known.has(line));
-  const written = notesOf(lines.join("\n"));
+  // The studio may write the same note otherwise than the agent did.
+  const keyOf = ({ pitch, startBeats, durationBeats, velocity }: ReturnType<typeof notesOf>[number]) =>
+    [pitch, startBeats, durationBeats, velocity].join(" ");
+  const known = new Set(notesOf(before).map(keyOf));
+  const written = notesOf(edited.ravoscript).filter((note) => !known.has(keyOf(note)));
   const unheardCount = written.filter((note) => !isHeardIn(edited, note)).length;
   const starts = startsIn(edited.ravoscript);
   // As when a whole text is transposed.

@@ -293,6 +293,12 @@ it("says when new notes aren't heard, since the clip plays a later part of its t
   // What it takes the place of wasn't heard either.
   const crash = `${whole.replace("G4 @2:1", "C#3 @2:1")}\nN: F4 @3:4 → 1`;
   expect(await writeAnew(crash)).toHaveProperty("warnings", unheard("1 of 2"));
+
+  const { baseSnapshot } = (await writeAnew(whole.replaceAll("→ 1", "→ 1.0 ~100"))) as { baseSnapshot: string };
+  const third = { kind: "beat_range", startBeat: 8, endBeat: 12, expectedNoteCount: 1 };
+  const deleted = await run(transformMidiToolEntry, [{ op: "delete_range", target: third }], baseSnapshot);
+  expect(deleted).toHaveProperty("changedBars");
+  expect(deleted).not.toHaveProperty("warnings");
 });
 
 const oneNoteEachBar = (bars: number) => Array.from({ length: bars }, (_, bar) => `N: C4 @${bar + 1}:1 → 1`).join("\n");
