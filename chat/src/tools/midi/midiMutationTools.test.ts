@@ -184,8 +184,12 @@ it("says when quantized notes lie beside the song's beats, since their clip begi
     const { baseSnapshot } = (await inspect()).data;
     return run(transformMidiToolEntry, [{ op: "quantize", target: { kind: "all" }, gridBeats }], baseSnapshot);
   };
-  expect(await quantize(31.5, 1)).toMatchObject({
-    warnings: [expect.stringMatching(/ lie 0\.5 quarter notes behind /)],
+  const beside = expect.stringMatching(/ lie 0\.5 quarter notes behind /);
+  expect(await quantize(31.5, 1)).toMatchObject({ warnings: [beside] });
+  const again = [{ op: "quantize", target: { kind: "all" }, gridBeats: 1 }];
+  expect(await run(transformMidiToolEntry, again, (await inspect()).data.baseSnapshot)).toMatchObject({
+    code: "NO_OP",
+    message: beside,
   });
   expect(await quantize(31.5, 0.5)).not.toHaveProperty("warnings");
   expect(await quantize(31, 2)).not.toHaveProperty("warnings");

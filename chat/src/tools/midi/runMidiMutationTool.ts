@@ -287,7 +287,8 @@ function editSource(tool: MidiEditTool, clip: ClipRecord, operations: readonly u
   const reason = `${tool} rejected: ${issues.join("; ")}${advice ? `. ${advice}` : ""}`;
   switch (result.errors[0]?.code) {
     case "no_op":
-      return throwMidiMutationError(reason, "NO_OP");
+      // They may be in place in their own text alone.
+      return throwMidiMutationError([reason, ...notesBesideBeats(operations, clip)].join(". "), "NO_OP");
     case "unsupported_content":
       return throwMidiMutationError(reason, "UNSUPPORTED_CONTENT");
     case "stale_snapshot":
