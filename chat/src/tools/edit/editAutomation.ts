@@ -7,7 +7,9 @@ import {
   findTrack,
   isAudioTrack,
   type ProjectOperation,
+  sortAutomationPoints,
   type TrackRecord,
+  valuesEqual,
 } from "@corvane/project-ops";
 import {
   type AutomationPoint,
@@ -43,16 +45,14 @@ interface AutomationEditOptions extends EditOptions {
 export async function runEditAutomation(input: unknown, port: ProjectToolPort, options: AutomationEditOptions) {
   const { operations: given } = editAutomationInputSchema.parse(withPlainParams(input));
   const build = (before: EngineProjectSnapshot) => {
-    const edits = withFreePlaces(withJumpsKept(given, before), before).map((edit) =>
+    const edits = given.map((edit) =>
       edit.op === "create_lane"
         ? { ...edit, lane: { ...edit.lane, target: withFullParam(before, edit.lane.target) } }
         : edit,
     );
-    validateAutomationEdits(before, edits);
+    const meant = validateAutomationEdits(before, edits);
     refuseUnreadLanes(before, edits, options);
-    const operations = edits.map(automationEditToOperation);
-    applyProjectOperations(before, operations);
-    return operations;
+    return withPointsAsMeant(before, edits.map(automationEditToOperation), meant);
   };
   const tell: TellEdit = ({ revert }, after, before) => {
     // A call that comes a second time changes nothing.
@@ -67,63 +67,21 @@ export async function runEditAutomation(input: unknown, port: ProjectToolPort, o
 }
 
 /**
- * Two points at one beat make a jump. A move takes the first of them, and the next one that comes from an earlier beat would lie
- * before it: so the first to go takes along what the last one says.
+ * The agent names points by the beats at which it has read them, but operations take what is there by then, such as a point that
+ * an earlier one has moved there. Where that comes out otherwise, the lane's points are written as they were meant.
  */
-function withJumpsKept(
-  edits: readonly EditAutomationOperation[],
-  { automationLanes = [] }: EngineProjectSnapshot,
-): readonly EditAutomationOperation[] {
-  return edits.map((edit) => {
-    if (edit.op !== "move_point") return edit;
-    const { laneId, timeBeats, patch } = edit;
-    const moves = edits.flatMap((other) =>
-      "timeBeats" in other && other.laneId === laneId && other.timeBeats === timeBeats ? [other] : [],
-    );
-    const lane = automationLanes.find(({ id }) => id === laneId);
-    const points = lane?.points.filter((point) => point.timeBeats === timeBeats) ?? [];
-    const index = moves.length - 1 - moves.indexOf(edit);
-    const [move, point] = [moves[index], points[index]];
-    const goTogether = moves.every(
-      (other) =>
-        other.op === "move_point" && other.patch.timeBeats === patch.timeBeats && (patch.timeBeats ?? 0) > timeBeats,
-    );
-    if (moves.length < 2 || moves.length > points.length || !goTogether || move?.op !== "move_point" || !point)
-      return edit;
-    const { value, curveToNext = "linear" } = point;
-    return { ...edit, patch: { value, curveToNext, ...pickDefined(move.patch) } };
+function withPointsAsMeant(
+  before: EngineProjectSnapshot,
+  operations: readonly ProjectOperation[],
+  meant: readonly AutomationLaneRecord[],
+): readonly ProjectOperation[] {
+  const { automationLanes } = applyProjectOperations(before, operations).snapshot;
+  const others = meant.flatMap(({ id: laneId, points: unsorted }): ProjectOperation[] => {
+    const points = sortAutomationPoints(unsorted);
+    const isAsMeant = valuesEqual(points, automationLanes?.find(({ id }) => id === laneId)?.points);
+    return isAsMeant ? [] : [{ type: "automation.points.replace", laneId, points }];
   });
-}
-
-/**
- * Points that all move by a bar go to where the next ones are: those leave first, as the one that has come would be taken for
- * them, and carried on or deleted.
- */
-function withFreePlaces(
-  edits: readonly EditAutomationOperation[],
-  { automationLanes = [] }: EngineProjectSnapshot,
-): readonly EditAutomationOperation[] {
-  const begun = new Set<EditAutomationOperation>();
-  const ordered: EditAutomationOperation[] = [];
-  const put = (edit: EditAutomationOperation): void => {
-    if (begun.has(edit)) return;
-    begun.add(edit);
-    if (edit.op === "move_point") {
-      const { laneId, patch } = edit;
-      const lane = automationLanes.find(({ id }) => id === laneId);
-      const isTaken = lane?.points.some(({ timeBeats }) => timeBeats === patch.timeBeats);
-      const leaving = edits.filter(
-        (other) =>
-          (other.op === "delete_point" || (other.op === "move_point" && other.patch.timeBeats !== undefined)) &&
-          other.laneId === laneId &&
-          other.timeBeats === patch.timeBeats,
-      );
-      if (isTaken) leaving.forEach(put);
-    }
-    ordered.push(edit);
-  };
-  edits.forEach(put);
-  return ordered;
+  return [...operations, ...others];
 }
 
 /** As a clip's notes, points are changed only as the agent has read them: others may have drawn there since. */
@@ -172,11 +130,12 @@ const OPERATION_TYPES = {
 const automationEditToOperation = ({ op, ...fields }: EditAutomationOperation): ProjectOperation =>
   ({ type: OPERATION_TYPES[op], ...fields }) as ProjectOperation;
 
-/** Refuses the first edit that doesn't fit the project as the edits before it leave it. */
-export function validateAutomationEdits(
+/** Refuses the first edit that doesn't fit the project as the edits before it leave it. Returns the lanes as they are then. */
+function validateAutomationEdits(
   project: EngineProjectSnapshot,
   edits: readonly EditAutomationOperation[],
-): void {
+): readonly AutomationLaneRecord[] {
+  const edited = new Set<AutomationPoint>();
   const lanes = new Map(project.automationLanes?.map((lane) => [lane.id, lane]));
   const requireLane = (laneId: string) => lanes.get(laneId) ?? notFound(`Automation lane not found: ${laneId}`);
 
@@ -199,31 +158,41 @@ export function validateAutomationEdits(
         break;
       default: {
         const lane = requireLane(edit.laneId);
-        lanes.set(lane.id, { ...lane, points: changedPoints(project, lane, edit) });
+        lanes.set(lane.id, { ...lane, points: changedPoints(project, lane, edit, edited) });
       }
     }
   }
+  return [...lanes.values()];
 }
 
 type PointEdit = Extract<EditAutomationOperation, { op: `${string}_point` | "replace_points" }>;
 
+/** `edited` are the points that earlier edits have added or changed: one that is as it was read is meant before them. */
 function changedPoints(
   project: EngineProjectSnapshot,
   lane: AutomationLaneRecord,
   edit: PointEdit,
+  edited: Set<AutomationPoint>,
 ): readonly AutomationPoint[] {
   const { points, target } = lane;
   const inRange = (...added: readonly AutomationPoint[]) => {
     assertPointsInParamRange(requireParamSpec(target, targetContext(project, target)), edit.op, added);
     return added;
   };
-  if (edit.op === "add_point") return [...points, ...inRange(edit.point)];
   if (edit.op === "replace_points") return inRange(...edit.points);
+  if (edit.op === "add_point") {
+    edited.add(edit.point);
+    return [...points, ...inRange(edit.point)];
+  }
 
-  const index = points.findIndex(({ timeBeats }) => timeBeats === edit.timeBeats);
-  const point = points[index] ?? notFound(`Automation point not found at beat ${edit.timeBeats}`);
-  if (edit.op === "delete_point") return points.filter(({ timeBeats }) => timeBeats !== edit.timeBeats);
-  return points.with(index, inRange({ ...point, ...pickDefined(edit.patch) })[0]!);
+  const there = points.filter(({ timeBeats }) => timeBeats === edit.timeBeats);
+  const asRead = there.filter((point) => !edited.has(point));
+  const named = asRead.length > 0 ? asRead : there;
+  const [point = notFound(`Automation point not found at beat ${edit.timeBeats}`)] = named;
+  if (edit.op === "delete_point") return points.filter((each) => !named.includes(each));
+  const moved = { ...point, ...pickDefined(edit.patch) };
+  edited.add(moved);
+  return points.with(points.indexOf(point), inRange(moved)[0]!);
 }
 
 function validateNewAutomationLane(project: EngineProjectSnapshot, lane: AutomationLaneRecord): void {

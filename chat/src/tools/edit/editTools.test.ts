@@ -574,6 +574,32 @@ it("moves points of a lane to where others were, and each keeps its value", asyn
   expect(await moveBy(8, [4], deleted)).toEqual([0, 8, 12, 16].map((beat) => [beat, beat === 12 ? -20 : 0]));
 });
 
+it("edits a lane's points as the agent has read them, whatever else the call brings to their beats", async () => {
+  const laneId = "as-read";
+  const target = { kind: "track", trackId: "Track 3", param: "volume" };
+  const step = { curveToNext: "step" };
+  const points = [-1, -2, -3, -4].map((value, index) => ({ timeBeats: [0, 8, 8, 16][index], value, ...step }));
+  await call("edit_automation", {
+    operations: [{ op: "create_lane", lane: { id: laneId, trackId: "Track 3", target, points } }],
+  });
+  const add = (timeBeats: number, value: number) => ({ op: "add_point", point: { timeBeats, value, ...step } });
+  const remove = (timeBeats: number) => ({ op: "delete_point", timeBeats });
+  const move = (timeBeats: number, patch: object) => ({ op: "move_point", timeBeats, patch });
+  for (const [edits, expected] of [
+    [[add(0, -9), remove(0)], "0:-9 8:-2 8:-3 16:-4"],
+    [[move(8, { value: -5 }), move(8, { value: -6 })], "0:-9 8:-5 8:-6 16:-4"],
+    [[move(16, { timeBeats: 0 }), move(0, { timeBeats: 16 })], "0:-4 8:-5 8:-6 16:-9"],
+    [[move(8, { value: -7 }), move(8, { timeBeats: 12 }), move(16, { timeBeats: 12 })], "0:-4 8:-7 12:-6 12:-9"],
+    [[add(16, -8), move(16, { value: -10 })], "0:-4 8:-7 12:-6 12:-9 16:-10"],
+  ] as const) {
+    const result = await call("edit_automation", { operations: edits.map((edit) => ({ ...edit, laneId })) });
+    expect(result).toMatchObject({ status: "success" });
+    expect(JSON.stringify(result)).not.toContain("has lost");
+    const lane = port.getSnapshot().entities.automationLanes.get(laneId)!;
+    expect(lane.points.map(({ timeBeats, value }) => `${timeBeats}:${value}`).join(" ")).toBe(expected);
+  }
+});
+
 it("moves both points of a jump to a later or an earlier beat, and they keep their order", async () => {
   const target = { kind: "track", trackId: "Track 3", param: "volume" };
   const points = [

@@ -25,6 +25,7 @@ export function unaskedChanges(receipt: ProjectMutationReceipt, after: State, be
   const { ops, affected } = receipt;
   // A call that comes a second time changes nothing.
   if (after === before) return [];
+  const asked = ops.filter(isAsked);
   return [
     ...retimedMusic(after, before),
     ...settingsAlone(after, before),
@@ -41,7 +42,7 @@ export function unaskedChanges(receipt: ProjectMutationReceipt, after: State, be
     ...lanesThatMoveOnlyIn(before, after).flatMap((lane) => valueWithoutLane(lane, after)),
     ...notesStruckAgain(receipt, after, before),
     ...[...new Set(affected.clipIds)].flatMap((id) => notesAtEdges(id, ops, after, before)),
-    ...ops.flatMap((operation) => [
+    ...asked.flatMap((operation) => [
       ...lostPoints(operation, after, before),
       ...withPointsAsAdded(operation, before).flatMap((each) => [
         ...levelThatMoves(each, after, before),
@@ -53,6 +54,13 @@ export function unaskedChanges(receipt: ProjectMutationReceipt, after: State, be
       ...(operation.type === "device.assign" ? changedSound(operation.trackId, after, before) : []),
     ]),
   ];
+}
+
+/** After edits of single points, the whole lane may be written just as these were meant. */
+function isAsked(operation: ProjectOperation, index: number, ops: readonly ProjectOperation[]): boolean {
+  if (operation.type !== "automation.points.replace") return true;
+  const isOfPoint = (op: ProjectOperation) => op.type.startsWith("automation.point.");
+  return !ops.slice(0, index).some((op) => isOfPoint(op) && "laneId" in op && op.laneId === operation.laneId);
 }
 
 /** What another meter or tempo does to the music that is there. */
