@@ -191,6 +191,9 @@ it("says when quantized notes lie beside the song's beats, since their clip begi
     code: "NO_OP",
     message: beside,
   });
+  expect(await quantize(32.25, 1)).toMatchObject({
+    warnings: [expect.stringMatching(/ lie 0\.25 quarter notes before /)],
+  });
   expect(await quantize(31.5, 0.5)).not.toHaveProperty("warnings");
   expect(await quantize(31, 2)).not.toHaveProperty("warnings");
 });

@@ -253,16 +253,21 @@ function editWithinClip(tool: MidiEditTool, clip: ClipRecord, operations: readon
 const RETIMING: ReadonlySet<string> = new Set(["humanize", "quantize", "transpose"]);
 
 /** A clip that was moved by an eighth begins between two beats of the song, and so does the grid of its notes. */
-function notesBesideBeats(operations: readonly unknown[], { startBeat, contentOffsetBeats }: ClipRecord): string[] {
+function notesBesideBeats(
+  operations: readonly unknown[],
+  { startBeat, contentOffsetBeats }: ClipRecord,
+  way = "write them there with edit_ravoscript, from what you read before",
+): string[] {
   const textStart = startBeat - contentOffsetBeats;
   const isLineOf = (gridBeats: number) =>
     Math.abs(textStart - Math.round(textStart / gridBeats) * gridBeats) < TEXT_ROUNDING_BEATS;
   const isBeside = (operation: unknown) =>
     isRecord(operation) && operation.op === "quantize" && !isLineOf(exactGridBeats(Number(operation.gridBeats)));
   if (isLineOf(1) || !operations.some(isBeside)) return [];
-  const toBeat = Number((Math.ceil(textStart) - textStart).toFixed(3));
+  const [before, behind] = [textStart - Math.floor(textStart), Math.ceil(textStart) - textStart];
+  const place = `${Number(Math.min(before, behind).toFixed(3))} quarter notes ${before < behind ? "before" : "behind"}`;
   return [
-    `The notes aren't on the song's beats: quantize counts from the start of the text, and the song's beats lie ${toBeat} quarter notes behind those of the text. If the notes are to be on them, write them there with edit_ravoscript, from what you read before.`,
+    `The notes aren't on the song's beats: quantize counts from the start of the text, and the song's beats lie ${place} those of the text. If the notes are to be on them, ${way}.`,
   ];
 }
 
@@ -288,7 +293,10 @@ function editSource(tool: MidiEditTool, clip: ClipRecord, operations: readonly u
   switch (result.errors[0]?.code) {
     case "no_op":
       // They may be in place in their own text alone.
-      return throwMidiMutationError([reason, ...notesBesideBeats(operations, clip)].join(". "), "NO_OP");
+      return throwMidiMutationError(
+        [reason, ...notesBesideBeats(operations, clip, "move the clip there with edit_arrangement")].join(". "),
+        "NO_OP",
+      );
     case "unsupported_content":
       return throwMidiMutationError(reason, "UNSUPPORTED_CONTENT");
     case "stale_snapshot":
