@@ -624,6 +624,10 @@ it("moves both points of a jump to a later or an earlier beat, and they keep the
       points.map((point) => ({ ...point, timeBeats: point.timeBeats + (point.timeBeats > 0 && beats > 0 ? 8 : 0) })),
     );
   }
+  const deleted = { op: "delete_point", laneId: "swell", timeBeats: 16 };
+  expect(await call("edit_automation", { operations: [deleted] })).toMatchObject({
+    data: { warnings: [expect.stringMatching(/^Lane "swell" had 2 points at beat 16, .+ took all of them\./)] },
+  });
   const first = { op: "move_point", laneId: "swell", timeBeats: 8, patch: { timeBeats: 12 } };
   expect(await call("edit_automation", { operations: [first] })).toMatchObject({
     data: {

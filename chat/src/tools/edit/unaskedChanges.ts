@@ -383,22 +383,32 @@ function pointsTogether(operation: ProjectOperation, after: State): string[] {
   ];
 }
 
-/** Who moves a swell with the drop at its end names one beat, at which there are two points: the drop would come before the swell. */
+/**
+ * Where a swell ends in a drop, there are two points at one beat, and an edit of one point names the beat alone. Moved without the
+ * other, the drop would come before the swell; deleted with it, the swell would go on to the next point.
+ */
 function restOfJump(operation: ProjectOperation, ops: readonly ProjectOperation[], after: State, before: State) {
-  if (operation.type !== "automation.point.move") return [];
+  if (operation.type !== "automation.point.move" && operation.type !== "automation.point.delete") return [];
   const { laneId, timeBeats: beat } = operation;
   const pointsThere = ({ automationLanes }: State) =>
     automationLanes?.find(({ id }) => id === laneId)?.points.filter(({ timeBeats }) => timeBeats === beat) ?? [];
   const [left, former] = [pointsThere(after), pointsThere(before)];
-  const last = former.at(-1);
+  const [first, last] = [former[0], former.at(-1)];
+  if (!first || !last || first.value === last.value) return [];
+  const had = `Lane "${laneId}" had ${former.length} points at beat ${beat}, and`;
+  if (operation.type === "automation.point.delete") {
+    // Whoever has put one in their place knew them.
+    if (left.length > 0 || !after.automationLanes?.some(({ id }) => id === laneId)) return [];
+    return [`${had} delete_point took all of them. If one was to stay, add_point it again: ${JSON.stringify(former)}`];
+  }
   const moves = ops.filter((op) => op.type === operation.type && op.laneId === laneId && op.timeBeats === beat);
-  if (!last || beatOfPoint(operation) === beat || moves.length >= former.length) return [];
-  // Another edit may have deleted it.
-  if (!left.some(({ value }) => value === last.value)) return [];
+  // Another edit may have deleted the rest.
+  const isLeft = left.some(({ value }) => value === last.value);
+  if (beatOfPoint(operation) === beat || moves.length >= former.length || !isLeft) return [];
   // Moved later, it would come to lie before the first.
   const along = JSON.stringify({ ...last, timeBeats: beatOfPoint(operation) });
   return [
-    `Lane "${laneId}" had ${former.length} points at beat ${beat}, and move_point takes only the first: one with the value ${toShortNumber(last.value)} is still there. If it was to go along, delete_point it, and add_point ${along}.`,
+    `${had} move_point takes only the first: one with the value ${toShortNumber(last.value)} is still there. If it was to go along, delete_point it, and add_point ${along}.`,
   ];
 }
 
