@@ -1288,6 +1288,52 @@ it("goes on from an earlier message, once, with or without what the agent did si
   expect(getOperationConfirmationRegistry().getSnapshot()).toHaveLength(1);
 });
 
+it("says that going on from an earlier message overwrote later edits only where there were some", async () => {
+  vi.stubGlobal("localStorage", { getItem: () => null, setItem: vi.fn(), removeItem: vi.fn() });
+  projectStore.setState({ projects: [{ id: projectId, name: "Song", lifecycle: "local_only" }] });
+  const notices: string[] = [];
+  onTestFinished(onHistoryNotice(({ message }) => notices.push(message)));
+  const track = { entityType: "track", entityId: testTrack(1).id };
+  for (const [inTheWay, isAsked, said] of [
+    [{ ...track, isRecorded: true }, true, []],
+    [{ ...track, returningName: "Bass" }, false, []],
+    [track, true, ["Reverted and overwrote later edits to affected entities."]],
+  ] as const) {
+    const chatId = await storedChat();
+    await open(chatId);
+    await send("faster");
+    await vi.waitUntil(() => shown(chatId).includes("Done."));
+    await resting(chatId);
+    page.intercept(async (name, args, call) => {
+      const isGuarded =
+        name.endsWith("prepare-historical-message-edit") && (args[0] as { mode: string }).mode !== "force";
+      const conflict = {
+        status: "conflict",
+        receiptReference: "x",
+        conflicts: [inTheWay],
+        affectedEntities: [inTheWay],
+      };
+      return isGuarded ? { ok: true, data: { status: "conflict", conflict } } : call();
+    });
+    const editor = createHistoricalMessageEditor({
+      registry,
+      turns: () => [],
+      settings: () => ({ suppress_force_revert_warning: !isAsked }),
+      updateUserSettings: vi.fn(),
+      sendPreparedMessage: (edit, preparedRun) =>
+        send(edit.replacementText, { preparedHistoricalMessage: { ...edit, preparedRun } }),
+    });
+    const { id } = registry.getSession(chatId)!.getSnapshot().messages[0]!;
+    editor.start(id);
+    await editor.submit(id, "Hi there");
+    await editor.choose("revert", false);
+    expect(editor.state.getState().conflict !== null).toBe(isAsked);
+    await editor.force(false);
+    expect([editor.state.getState().error, notices.splice(0)]).toEqual([null, said]);
+    await resting(chatId);
+  }
+});
+
 it("goes on after the user's answers also when they look at another chat", async () => {
   const chatId = await storedChat();
   chatStore.setState({ currentChatId: "another" });

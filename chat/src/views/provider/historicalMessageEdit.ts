@@ -94,16 +94,26 @@ export function createHistoricalMessageEditor(ports: HistoricalEditPorts): Histo
   /** By chat and message: those of which nobody knows whether the store has carried them out. */
   const retries = new Map<string, HistoricalEdit>();
 
-  async function run(edit: HistoricalEdit, mode: HistoricalEditRequest["mode"]): Promise<void> {
+  /** `inTheWay` is what the user was asked about before a revert by force. */
+  async function run(
+    edit: HistoricalEdit,
+    mode: HistoricalEditRequest["mode"],
+    inTheWay?: readonly RevertedEntity[],
+  ): Promise<void> {
     set({ ...CLOSED, isBusy: true, error: null });
     try {
-      const result = await prepare(edit, mode);
+      let result = await prepare(edit, mode);
+      const { suppress_force_revert_warning: forcesOnConflict } = ports.settings();
+      if (result.status === "conflict" && forcesOnConflict && !deletesRecording(result.conflict)) {
+        inTheWay = result.conflict.affectedEntities;
+        result = await prepare(edit, "force");
+      }
       retries.delete(retryKey(edit));
       if (result.status === "conflict") {
         set({ conflict: { edit, entities: result.conflict.affectedEntities } });
         return;
       }
-      tellWhatWasCommitted(result);
+      tellWhatWasCommitted(result, inTheWay);
       edit.targetSession.setMessages(result.messages.filter(isChatMessage));
       const isSent = await sendPrepared(edit, result);
       if (isSent) forgetMessageEdit(edit.targetUserMessageId);
@@ -117,22 +127,17 @@ export function createHistoricalMessageEditor(ports: HistoricalEditPorts): Histo
     }
   }
 
-  async function prepare(edit: HistoricalEdit, mode: HistoricalEditRequest["mode"]): Promise<HistoricalEditResult> {
-    const request = (asked: HistoricalEditRequest["mode"]) =>
-      registry.prepareHistoricalMessageEdit({
-        projectId: edit.targetProjectId,
-        chatId: edit.targetChatId,
-        targetUserMessageId: edit.targetUserMessageId,
-        replacementText: edit.replacementText,
-        newUserMessageId: edit.newUserMessageId,
-        runId: edit.runId,
-        mode: asked,
-        clientOpId: revertKey(edit, asked === "force"),
-      });
-    const result = await request(mode);
-    if (result.status !== "conflict" || deletesRecording(result.conflict)) return result;
-    return ports.settings().suppress_force_revert_warning ? request("force") : result;
-  }
+  const prepare = (edit: HistoricalEdit, mode: HistoricalEditRequest["mode"]): Promise<HistoricalEditResult> =>
+    registry.prepareHistoricalMessageEdit({
+      projectId: edit.targetProjectId,
+      chatId: edit.targetChatId,
+      targetUserMessageId: edit.targetUserMessageId,
+      replacementText: edit.replacementText,
+      newUserMessageId: edit.newUserMessageId,
+      runId: edit.runId,
+      mode,
+      clientOpId: revertKey(edit, mode === "force"),
+    });
 
   /** The run exists by now: it must not stay open when nothing is sent. */
   async function sendPrepared(edit: HistoricalEdit, { run, revert, messages }: PreparedEdit): Promise<boolean> {
@@ -190,10 +195,10 @@ export function createHistoricalMessageEditor(ports: HistoricalEditPorts): Histo
     },
     closeChoice: () => set({ asked: null }),
     async force(remember) {
-      const edit = get().conflict?.edit;
-      if (!edit) return;
+      const { conflict } = get();
+      if (!conflict) return;
       if (remember) ports.updateUserSettings({ suppress_force_revert_warning: true });
-      await run(edit, "force");
+      await run(conflict.edit, "force", conflict.entities);
     },
     closeConflict: () => set(({ conflict }) => ({ conflict: null, asked: conflict?.edit ?? null })),
   };
@@ -247,8 +252,8 @@ function rememberedChoice(): HistoricalEditChoice | null {
   return stored === "keep" || stored === "revert" ? stored : null;
 }
 
-function tellWhatWasCommitted({ committedMode, revert }: PreparedEdit): void {
-  const left = revert && describeRevert(revert);
+function tellWhatWasCommitted({ committedMode, revert }: PreparedEdit, inTheWay?: readonly RevertedEntity[]): void {
+  const left = revert && describeRevert(revert, inTheWay);
   if (left) postHistoryNotice({ type: "info", message: left });
   if (!committedMode) return;
   const message =
