@@ -591,10 +591,11 @@ it("edits a lane's points as the agent has read them, whatever else the call bri
     [[move(16, { timeBeats: 0 }), move(0, { timeBeats: 16 })], "0:-4 8:-5 8:-6 16:-9"],
     [[move(8, { value: -7 }), move(8, { timeBeats: 12 }), move(16, { timeBeats: 12 })], "0:-4 8:-7 12:-6 12:-9"],
     [[add(16, -8), move(16, { value: -10 })], "0:-4 8:-7 12:-6 12:-9 16:-10"],
+    [[move(12, { timeBeats: 14 }), remove(12)], "0:-4 8:-7 14:-6 16:-10"],
   ] as const) {
     const result = await call("edit_automation", { operations: edits.map((edit) => ({ ...edit, laneId })) });
     expect(result).toMatchObject({ status: "success" });
-    expect(JSON.stringify(result)).not.toContain("has lost");
+    expect(JSON.stringify(result)).not.toMatch(/has lost|took all/);
     const lane = port.getSnapshot().entities.automationLanes.get(laneId)!;
     expect(lane.points.map(({ timeBeats, value }) => `${timeBeats}:${value}`).join(" ")).toBe(expected);
   }

@@ -8,6 +8,7 @@ import {
   type AutomationLaneRecord,
   type ClipRecord,
   type EngineProjectSnapshot,
+  findAutomationLane,
   findClip,
   findTrack,
   type OperationOf,
@@ -255,6 +256,9 @@ function notesAtEdges(clipId: string, ops: readonly ProjectOperation[], after: S
   ];
 }
 
+const pointsOfLane = (laneId: string, project: State): readonly AutomationPoint[] =>
+  findAutomationLane(project, laneId)?.points ?? [];
+
 const MAX_TOLD_POINTS = 32;
 
 /** A bar alone is often meant, and the lane had others. */
@@ -262,9 +266,7 @@ function lostPoints(operation: ProjectOperation, after: State, before: State): s
   if (operation.type !== "automation.points.replace") return [];
   const beats = operation.points.map(({ timeBeats }) => timeBeats);
   const [first, last] = [Math.min(...beats), Math.max(...beats)];
-  const [kept, former] = [after, before].map(
-    ({ automationLanes }) => automationLanes?.find(({ id }) => id === operation.laneId)?.points ?? [],
-  ) as [readonly AutomationPoint[], readonly AutomationPoint[]];
+  const [kept, former] = [pointsOfLane(operation.laneId, after), pointsOfLane(operation.laneId, before)];
   const lost = former.filter(
     ({ timeBeats }) => (timeBeats < first || timeBeats > last) && !kept.some((point) => point.timeBeats === timeBeats),
   );
@@ -279,7 +281,7 @@ function lostPoints(operation: ProjectOperation, after: State, before: State): s
 function withPointsAsAdded(operation: ProjectOperation, before: State): readonly ProjectOperation[] {
   if (operation.type !== "automation.points.replace") return [operation];
   const { laneId, points } = operation;
-  const former = before.automationLanes?.find(({ id }) => id === laneId)?.points ?? [];
+  const former = pointsOfLane(laneId, before);
   return points
     .filter((point) => !former.some(({ timeBeats }) => timeBeats === point.timeBeats))
     .map((point) => ({ type: "automation.point.add", laneId, point }));
@@ -293,13 +295,12 @@ function levelThatMoves(operation: ProjectOperation, after: State, before: State
   if (operation.type !== "automation.point.add" && operation.type !== "automation.point.move") return [];
   const { laneId } = operation;
   const beat = beatOfPoint(operation);
-  const pointsOf = ({ automationLanes }: State) => automationLanes?.find(({ id }) => id === laneId)?.points ?? [];
-  const point = pointsOf(after).find(({ timeBeats }) => timeBeats === beat);
-  const from = pointsOf(after).findLast(({ timeBeats }) => timeBeats < beat);
+  const [points, former] = [pointsOfLane(laneId, after), pointsOfLane(laneId, before)];
+  const point = points.find(({ timeBeats }) => timeBeats === beat);
+  const from = points.findLast(({ timeBeats }) => timeBeats < beat);
   if (!point || !from || from.curveToNext === "step" || from.value === point.value) return [];
   // A pumping bass moves with every beat.
   if (point.curveToNext !== "step" && beat - from.timeBeats < 2) return [];
-  const former = pointsOf(before);
   const index = former.findIndex(({ timeBeats, value }) => timeBeats === from.timeBeats && value === from.value);
   if (index < 0 || (former[index + 1] ?? from).value !== from.value) return [];
   return [
@@ -315,9 +316,7 @@ function holdThatMoves(operation: ProjectOperation, after: State, before: State)
   if (operation.type !== "automation.point.add" || operation.point.curveToNext === "step") return [];
   const { laneId, point } = operation;
   const { timeBeats: beat, value } = point;
-  const [points, former] = [after, before].map(
-    ({ automationLanes }) => automationLanes?.find(({ id }) => id === laneId)?.points ?? [],
-  ) as [readonly AutomationPoint[], readonly AutomationPoint[]];
+  const [points, former] = [pointsOfLane(laneId, after), pointsOfLane(laneId, before)];
   const held = former.findLast(({ timeBeats }) => timeBeats <= beat);
   const jump = former.find(({ timeBeats }) => timeBeats > beat);
   const index = points.findLastIndex((each) => each.timeBeats === beat && each.value === value);
@@ -337,7 +336,7 @@ function slopeThatEnds(operation: ProjectOperation, after: State, before: State)
   if (operation.type !== "automation.point.add" || operation.point.curveToNext !== "step") return [];
   const { laneId, point } = operation;
   const beat = point.timeBeats;
-  const [lane, former] = [after, before].map(({ automationLanes }) => automationLanes?.find(({ id }) => id === laneId));
+  const [lane, former] = [findAutomationLane(after, laneId), findAutomationLane(before, laneId)];
   const from = former?.points.findLast(({ timeBeats }) => timeBeats <= beat);
   const to = former?.points.find(({ timeBeats }) => timeBeats > beat);
   // A movement that was recorded has its points close together.
@@ -375,8 +374,8 @@ function pointsTogether(operation: ProjectOperation, after: State): string[] {
   if (operation.type !== "automation.point.add" && operation.type !== "automation.point.move") return [];
   const { laneId } = operation;
   const beat = beatOfPoint(operation);
-  const points = after.automationLanes?.find(({ id }) => id === laneId)?.points ?? [];
-  const values = points.filter(({ timeBeats }) => timeBeats === beat).map(({ value }) => toShortNumber(value));
+  const there = pointsOfLane(laneId, after).filter(({ timeBeats }) => timeBeats === beat);
+  const values = there.map(({ value }) => toShortNumber(value));
   if (new Set(values).size < 2) return [];
   return [
     `Lane "${laneId}" has ${values.length} points at beat ${beat}, with the values ${values.join(", ")}: it comes to the first and goes on from the last. If there is to be one value, delete_point takes all of them away, and add_point sets it.`,
@@ -390,18 +389,19 @@ function pointsTogether(operation: ProjectOperation, after: State): string[] {
 function restOfJump(operation: ProjectOperation, ops: readonly ProjectOperation[], after: State, before: State) {
   if (operation.type !== "automation.point.move" && operation.type !== "automation.point.delete") return [];
   const { laneId, timeBeats: beat } = operation;
-  const pointsThere = ({ automationLanes }: State) =>
-    automationLanes?.find(({ id }) => id === laneId)?.points.filter(({ timeBeats }) => timeBeats === beat) ?? [];
+  const pointsThere = (state: State) => pointsOfLane(laneId, state).filter(({ timeBeats }) => timeBeats === beat);
   const [left, former] = [pointsThere(after), pointsThere(before)];
   const [first, last] = [former[0], former.at(-1)];
   if (!first || !last || first.value === last.value) return [];
   const had = `Lane "${laneId}" had ${former.length} points at beat ${beat}, and`;
+  const moves = ops.filter(
+    (op) => op.type === "automation.point.move" && op.laneId === laneId && op.timeBeats === beat,
+  );
   if (operation.type === "automation.point.delete") {
-    // Whoever has put one in their place knew them.
-    if (left.length > 0 || !after.automationLanes?.some(({ id }) => id === laneId)) return [];
+    // Whoever has moved one of them, or put another in their place, knew them.
+    if (left.length > 0 || moves.length > 0 || !findAutomationLane(after, laneId)) return [];
     return [`${had} delete_point took all of them. If one was to stay, add_point it again: ${JSON.stringify(former)}`];
   }
-  const moves = ops.filter((op) => op.type === operation.type && op.laneId === laneId && op.timeBeats === beat);
   // Another edit may have deleted the rest.
   const isLeft = left.some(({ value }) => value === last.value);
   if (beatOfPoint(operation) === beat || moves.length >= former.length || !isLeft) return [];
