@@ -861,6 +861,9 @@ it("says which points a lane has lost, and that another meter moves no note", as
   ]) {
     expect(JSON.stringify(await call("edit_automation", { operations }))).not.toContain("has lost");
   }
+  const another = { op: "add_point", laneId: "dips", point: { timeBeats: 10, value: 0 } };
+  const result = await call("edit_automation", { operations: [another, replace("dips")] });
+  expect(JSON.stringify(result)).toContain("has lost 2 points");
 
   expect(await call("edit_project", { updates: { timeSignature: "3/4" } })).toMatchObject({
     data: { warnings: [expect.stringMatching(/^Only the bar lines have moved.* still goes in 4\/4\./)] },

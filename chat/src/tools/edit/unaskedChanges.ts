@@ -43,8 +43,8 @@ export function unaskedChanges(receipt: ProjectMutationReceipt, after: State, be
     ...lanesThatMoveOnlyIn(before, after).flatMap((lane) => valueWithoutLane(lane, after)),
     ...notesStruckAgain(receipt, after, before),
     ...[...new Set(affected.clipIds)].flatMap((id) => notesAtEdges(id, ops, after, before)),
+    ...ops.flatMap((operation) => lostPoints(operation, ops, after, before)),
     ...asked.flatMap((operation) => [
-      ...lostPoints(operation, after, before),
       ...withPointsAsAdded(operation, before).flatMap((each) => [
         ...levelThatMoves(each, after, before),
         ...holdThatMoves(each, after, before),
@@ -262,13 +262,24 @@ const pointsOfLane = (laneId: string, project: State): readonly AutomationPoint[
 const MAX_TOLD_POINTS = 32;
 
 /** A bar alone is often meant, and the lane had others. */
-function lostPoints(operation: ProjectOperation, after: State, before: State): string[] {
+function lostPoints(
+  operation: ProjectOperation,
+  ops: readonly ProjectOperation[],
+  after: State,
+  before: State,
+): string[] {
   if (operation.type !== "automation.points.replace") return [];
+  // Other edits of the same call may have taken single points away.
+  const isNamed = (beat: number) =>
+    ops.some((op) => "timeBeats" in op && op.laneId === operation.laneId && op.timeBeats === beat);
   const beats = operation.points.map(({ timeBeats }) => timeBeats);
   const [first, last] = [Math.min(...beats), Math.max(...beats)];
   const [kept, former] = [pointsOfLane(operation.laneId, after), pointsOfLane(operation.laneId, before)];
   const lost = former.filter(
-    ({ timeBeats }) => (timeBeats < first || timeBeats > last) && !kept.some((point) => point.timeBeats === timeBeats),
+    ({ timeBeats }) =>
+      (timeBeats < first || timeBeats > last) &&
+      !isNamed(timeBeats) &&
+      !kept.some((point) => point.timeBeats === timeBeats),
   );
   if (beats.length === 0 || lost.length === 0) return [];
   const told = JSON.stringify(lost.slice(0, MAX_TOLD_POINTS));
