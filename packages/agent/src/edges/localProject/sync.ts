@@ -117,6 +117,8 @@ export interface RebasedWork {
   readonly lostTrims?: readonly SavedEntity[];
   /** Moved here, while others have put something over a part of them in the former place: that part is cut off. */
   readonly coveredMoves?: readonly SavedEntity[];
+  /** Moved here from under something else, which covers more or less of them where others had moved them, too. */
+  readonly shiftedMoves?: readonly SavedEntity[];
   /** Trimmed here at an end that another device has trimmed, too, without knowing it: theirs counts. */
   readonly lostEnds?: readonly SavedEntity[];
   /** Cut here in a part that others have trimmed off since: they aren't cut there. */

@@ -49,7 +49,8 @@ export async function reportRebasedWork(
     nameReplaced,
   );
   const { hiddenNotes = [], hiddenNotesOfOthers = [] } = saved;
-  const { lostTrims = [], coveredMoves = [], lostEnds = [], lostCuts = [], lostUndos = [], lostWork = [] } = saved;
+  const { lostTrims = [], coveredMoves = [], shiftedMoves = [], lostEnds = [], lostCuts = [] } = saved;
+  const { lostUndos = [], lostWork = [] } = saved;
   tell(
     hiddenNotes,
     (name) =>
@@ -68,6 +69,11 @@ export async function reportRebasedWork(
     coveredMoves,
     (name) =>
       `${name} is shorter than when you moved it: another device had put something over a part of it. Draw its edge out to get that back`,
+  );
+  tell(
+    shiftedMoves,
+    (name) =>
+      `${name} plays earlier or later than when you moved it: another device had moved it, too. Trim its start, or move it again`,
   );
   tell(
     lostEnds,

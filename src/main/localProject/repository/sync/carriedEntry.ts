@@ -61,6 +61,7 @@ export type SavedWork = Required<
     | "hiddenNotesOfOthers"
     | "lostTrims"
     | "coveredMoves"
+    | "shiftedMoves"
     | "lostEnds"
     | "lostInstruments"
     | "lostWork"

@@ -114,6 +114,33 @@ it.each([verse, take])(
   },
 );
 
+it.each([verse, take])(
+  "is told to whoever has put something over its front and moved the rest, when others had moved it, too: $name",
+  (clip) => {
+    const { trackId, asset, startBeat } = clip;
+    const exchange = (theirs: number, isMoved: boolean) => {
+      const tracks = [testTrack({ trackKind: asset ? "audio" : "midi" })];
+      const over = { ...clip, id: testId(9), startBeat: 100 };
+      const seed = testSnapshot({ tracks, clips: [clip, over] }, { tempo: 120 });
+      const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
+      const [here, there] = devices as [SyncedDevice, SyncedDevice];
+      there.edit([{ type: "clip.move", clipId: clip.id, startBeat: theirs }], "latest");
+      const place = { trackId, startBeat: startBeat - 4, lengthBeats: 8 };
+      const room = buildClearSpanOps([clip], place, { tempo: 120, normalize: String, createClipId: () => testId(300) });
+      const cover = { type: "clip.update", clipId: testId(9), patch: { startBeat: place.startBeat } } as const;
+      here.edit([...room.map(withoutGuardVersion), cover], "latest");
+      if (isMoved) here.edit([{ type: "clip.move", clipId: clip.id, startBeat: 40 }], "latest");
+      bringInStep([there, here, there]);
+      return here.news.flatMap(({ shiftedMoves = [] }) => shiftedMoves.map(({ name }) => name));
+    };
+    expect(exchange(startBeat + 2, true)).toEqual([clip.name]);
+    expect(exchange(startBeat - 2, true)).toEqual([clip.name]);
+    expect(exchange(startBeat + 2, false)).toEqual([]);
+    // Nothing covers it there: the rest is moved with the whole front.
+    expect(exchange(startBeat + 20, true)).toEqual([]);
+  },
+);
+
 describe.each([verse, take])("what others have trimmed off a clip while a take is put over it: $name", (clip) => {
   const { trackId, asset } = clip;
   const part = (from: number, to: number) => {

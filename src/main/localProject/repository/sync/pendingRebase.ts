@@ -106,6 +106,7 @@ export const NO_REBASE_NEWS: RebaseNews = {
   hiddenNotesOfOthers: [],
   lostTrims: [],
   coveredMoves: [],
+  shiftedMoves: [],
   lostEnds: [],
   lostInstruments: [],
   lostWork: [],
