@@ -61,7 +61,7 @@ export function refuseTakenNames({ runId, answerId }: Answer, input: unknown, po
   for (const [known, { kind, name, id }] of namedIn(input, project)) {
     const key = keyOf(runId, known);
     // What the answer wanted to do with its new track would change the one that is there.
-    if (kind === "track" && id && failedNames.get(key) === answerId) {
+    if (kind === "track" && id && failedNames.has(key) && failedNames.get(key) === answerId) {
       throw new ProjectOpError(
         `Nothing was done: "${name}" may be another track than you mean. A call of the same answer was to give a track this name, and failed.`,
         "NAME_COLLISION",
