@@ -273,6 +273,8 @@ it("chooses the preset that has the focus, and not its new copy", async () => {
   await page.getByRole("button", { name: "More actions for Glass Tines" }).press("Enter");
   await page.getByRole("menuitem", { name: "Duplicate" }).press("Enter");
   await option("Glass Tines copy").waitFor();
+  // The menu gives the focus back to its button, if the copy doesn't come first.
+  await option("Glass Tines").focus();
   await page.keyboard.press("Enter");
   await browser().waitFor({ state: "detached" });
   await expect.poll(trackPreset).not.toBe(BASS);
