@@ -14,13 +14,13 @@ import type { Tally } from "./threeWay.ts";
 type Step = readonly [expected: TrackRecord, target: TrackRecord];
 
 /** A knob that was only touched can be left moved by rounding, and no undo takes that back: it is nobody's change. */
-const hasSameSound = (one: DeviceState, other: DeviceState): boolean =>
+export const soundsAlike = (one: DeviceState, other: DeviceState): boolean =>
   isSameDevice(one, other) && same(one.instrumentSource ?? {}, other.instrumentSource ?? {});
 
 /** The step on either side as if what others have turned at the instrument since had been so, so that it stays. */
 export function besideOthersSound(current: TrackRecord, step: Step, tally: Tally): Step {
   const [expected, target] = step;
-  const isPlain = hasSameSound(expected, target) || step.some((side) => hasSameSound(current, side));
+  const isPlain = soundsAlike(expected, target) || step.some((side) => soundsAlike(current, side));
   if (isPlain) return step;
   const isOneInstrument = step.every((side) => isSameDevice(current, side));
   return isOneInstrument ? besideOthersKnobs(current, step, tally) : besideOthersInstrument(current, step, tally);
@@ -44,7 +44,7 @@ function besideOthersKnobs(current: TrackRecord, [expected, target]: Step, tally
 function besideOthersInstrument(current: TrackRecord, [expected, target]: Step, tally: Tally): Step {
   const [live, to] = [current.instrumentSource, target.instrumentSource];
   const macros = carryChange(macrosOf(expected), macrosOf(current), macrosOf(target));
-  if (hasSameSound({ ...current, instrumentSource: withMacros(live, macrosOf(expected)) }, expected)) {
+  if (soundsAlike({ ...current, instrumentSource: withMacros(live, macrosOf(expected)) }, expected)) {
     return [
       { ...expected, instrumentSource: live },
       { ...target, instrumentSource: withMacros(to, macros) },

@@ -4,13 +4,13 @@ import {
   type GuardedProjectInverse,
   type HistoryMeter,
   hasAutomationTarget,
-  hasSameSound,
   operationRefusal,
   ProjectOpError,
   type ProjectOperation,
   type TrackRecord,
   withoutGuardVersion,
 } from "@corvane/project-ops";
+import { soundsAlike } from "./besideOthersSound.ts";
 import { same } from "./fieldGroups.ts";
 import { normalizeHistoryMeter } from "./historyMeter.ts";
 import { planStepRestore } from "./planStepRestore.ts";
@@ -115,7 +115,7 @@ function hasContentAsLeft(
     }) &&
     tracks.every((track) => {
       const [one, other] = [before.tracks[track.id], after.tracks[track.id]];
-      return !one || !other || hasSameSound(one, other) || hasSameSound(other, track);
+      return !one || !other || soundsAlike(one, other) || soundsAlike(other, track);
     }) &&
     clips.every(({ id, trackId, startBeat, lengthBeats, audioState, ravoscript }) => {
       const [one, other] = [before.clips[id], after.clips[id]];

@@ -29,7 +29,7 @@ import { mustCarryNotesOver } from "./carriedNotes.ts";
 import { rememberCarried } from "./carriedReceipts.ts";
 import { mustLeaveMovedClips } from "./carriedRoom.ts";
 import { mustCarrySettingsOver } from "./carriedSettings.ts";
-import { findCoveredMoves, findShiftedMoves } from "./coveredMoves.ts";
+import { findChangedMoves } from "./changedMoves.ts";
 import { findHiddenNotes } from "./hiddenNotes.ts";
 import { mustKeepWork } from "./keptWork.ts";
 import { findLostEnds } from "./lostEnds.ts";
@@ -85,9 +85,8 @@ export function advanceConfirmedSnapshot(
     ? {
         ...carried.news,
         ...findHiddenNotes(before, confirmedSnapshot, workingSnapshot),
+        ...findChangedMoves(store, before, confirmedSnapshot, workingSnapshot),
         lostTrims: findLostTrims(store, before, workingSnapshot),
-        coveredMoves: findCoveredMoves(store, before, confirmedSnapshot, workingSnapshot),
-        shiftedMoves: findShiftedMoves(before, confirmedSnapshot, workingSnapshot),
       }
     : carried.news;
   const replayConflict = failed && conflictOfReplay(confirmedSnapshot, failed, defaultReason, now);

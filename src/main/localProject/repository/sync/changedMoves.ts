@@ -1,0 +1,52 @@
+import type { ProjectState, RebasedWork, SavedEntity } from "@corvane/agent";
+import { type ClipRecord, clipsOverlap, type EngineProjectSnapshot, findClip } from "@corvane/project-ops";
+import type { LocalProjectStore } from "../store.ts";
+import { contentStart, isAt, isUpTo, lengthOf, originOf, playSamePart } from "./carriedCuts.ts";
+import { allConfirmedPieces, piecesOf } from "./cutPieces.ts";
+
+interface Move {
+  readonly moved: ClipRecord;
+  /** The same clip as it was known here, as others have left it, and as it is now. */
+  readonly found: ClipRecord;
+  readonly theirs: ClipRecord;
+  readonly left: ClipRecord;
+}
+
+/** What was moved here apart from others, and plays another part of itself in the new place than it did for whoever moved it. */
+export function findChangedMoves(
+  store: LocalProjectStore,
+  { confirmedSnapshot: known, workingSnapshot }: Pick<ProjectState, "confirmedSnapshot" | "workingSnapshot">,
+  confirmed: EngineProjectSnapshot,
+  working: EngineProjectSnapshot,
+): Pick<Required<RebasedWork>, "coveredMoves" | "shiftedMoves"> {
+  const { tempo } = working.project;
+  const moves = workingSnapshot.clips.flatMap((moved): Move[] => {
+    const [found, theirs, left] = [known, confirmed, working].map((snapshot) => findClip(snapshot, moved.id));
+    if (!found || !theirs || !left || theirs === found) return [];
+    const isInPlace = moved.trackId === found.trackId && isAt(originOf(moved, tempo), originOf(found, tempo));
+    return isInPlace ? [] : [{ moved, found, theirs, left }];
+  });
+  /** Others have put something over a part of it in the former place. That part is cut off here, too, where nothing lies over it. */
+  function isCovered({ moved, found, theirs, left }: Move): boolean {
+    if (playSamePart(found, theirs, tempo) || isUpTo(lengthOf(moved, tempo), lengthOf(left, tempo))) return false;
+    const own = new Set([found.id, ...piecesOf(found.id, allConfirmedPieces(store, known.projectId))]);
+    return confirmed.clips.some(
+      ({ id, trackId, startBeat, lengthBeats }) =>
+        !own.has(id) &&
+        trackId === found.trackId &&
+        findClip(known, id)?.startBeat !== startBeat &&
+        clipsOverlap(startBeat, lengthBeats, found.startBeat, lengthOf(found, tempo)),
+    );
+  }
+  /**
+   * Something had been put over its front before, and others have moved it, too: that covers another part of it there, so that
+   * all of it plays earlier or later.
+   */
+  const isShifted = ({ moved, found, theirs, left }: Move) =>
+    !isAt(theirs.startBeat, found.startBeat) &&
+    isAt(left.startBeat, moved.startBeat) &&
+    !isAt(contentStart(left, tempo), contentStart(moved, tempo));
+  const named = (isMeant: (move: Move) => boolean) =>
+    moves.filter(isMeant).map(({ moved: { id, name } }): SavedEntity => ({ id, name }));
+  return { coveredMoves: named(isCovered), shiftedMoves: named(isShifted) };
+}
