@@ -4,6 +4,7 @@ import {
   type AutomationLaneRecord,
   applyProjectOperations,
   type EngineProjectSnapshot,
+  findAutomationLane,
   findTrack,
   isAudioTrack,
   type ProjectOperation,
@@ -75,10 +76,10 @@ function withPointsAsMeant(
   operations: readonly ProjectOperation[],
   meant: readonly AutomationLaneRecord[],
 ): readonly ProjectOperation[] {
-  const { automationLanes } = applyProjectOperations(before, operations).snapshot;
+  const { snapshot } = applyProjectOperations(before, operations);
   const others = meant.flatMap(({ id: laneId, points: unsorted }): ProjectOperation[] => {
     const points = sortAutomationPoints(unsorted);
-    const isAsMeant = valuesEqual(points, automationLanes?.find(({ id }) => id === laneId)?.points);
+    const isAsMeant = valuesEqual(points, findAutomationLane(snapshot, laneId)?.points);
     return isAsMeant ? [] : [{ type: "automation.points.replace", laneId, points }];
   });
   return [...operations, ...others];

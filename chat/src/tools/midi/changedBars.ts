@@ -9,7 +9,7 @@ type Placed = Pick<ClipRecord, "startBeat" | "lengthBeats" | "contentOffsetBeats
  */
 export function changedSongBars(clip: Placed, before: string, after: string, meterOrUnits: MeterOrUnits) {
   const meter = resolveMeter(meterOrUnits);
-  const [was, is] = [before, after].map((text) => notesByText(parseRavoScript(text, meter).notes));
+  const [was, is] = [before, after].map((text) => notesByText(text, meter));
   const changed = [...was!, ...is!].flatMap(([text, note]) => (was!.has(text) && is!.has(text) ? [] : note));
   if (changed.length === 0) return undefined;
 
@@ -30,9 +30,10 @@ export const isHeardIn = (
   { startBeats, durationBeats }: RavoScriptNote,
 ): boolean => startBeats + durationBeats > contentOffsetBeats && startBeats < contentOffsetBeats + lengthBeats;
 
-const notesByText = (notes: readonly RavoScriptNote[]) =>
+/** The studio may write the same note otherwise than the agent did. */
+export const notesByText = (ravoscript: string, meterOrUnits: MeterOrUnits): ReadonlyMap<string, RavoScriptNote> =>
   new Map(
-    notes
-      .filter(({ pitch }) => pitch !== undefined)
+    parseRavoScript(ravoscript, meterOrUnits)
+      .notes.filter(({ pitch }) => pitch !== undefined)
       .map((note) => [[note.pitch, note.startBeats, note.durationBeats, note.velocity].join(), note]),
   );

@@ -6,7 +6,7 @@ import type { ProjectMutationReceipt } from "@corvane/page/project/core";
 import { type ClipRecord, decodeEntityVersion, type EntityVersion, type TrackRecord } from "@corvane/project-ops";
 import { pickDefined } from "@corvane/sound-catalog";
 import { mintBaseSnapshot } from "./baseSnapshots.ts";
-import { changedSongBars, isHeardIn } from "./changedBars.ts";
+import { changedSongBars, isHeardIn, notesByText } from "./changedBars.ts";
 import { MUTATION_ALREADY_COMMITTED_MESSAGE } from "./midiMutationError.ts";
 import { diffClipSource, type SourceDiff } from "./sourceDiff.ts";
 
@@ -91,17 +91,12 @@ export async function committedMidiResult(tool: MidiEditTool, edit: CommittedCli
  * they were meant for the part that was cut off can't be known here, so it is told in a way that also holds for those.
  */
 function unheardText(edited: ClipRecord, before: string, meter: string): readonly string[] {
-  const notesOf = (text: string) => parseRavoScript(text, meter).notes.filter(({ pitch }) => pitch !== undefined);
-  const startsIn = (text: string) => notesOf(text).map(({ startBeats }) => startBeats);
-  // The studio may write the same note otherwise than the agent did.
-  const keyOf = ({ pitch, startBeats, durationBeats, velocity }: ReturnType<typeof notesOf>[number]) =>
-    [pitch, startBeats, durationBeats, velocity].join(" ");
-  const known = new Set(notesOf(before).map(keyOf));
-  const written = notesOf(edited.ravoscript).filter((note) => !known.has(keyOf(note)));
+  const [was, is] = [notesByText(before, meter), notesByText(edited.ravoscript, meter)];
+  const written = [...is].flatMap(([text, note]) => (was.has(text) ? [] : note));
   const unheardCount = written.filter((note) => !isHeardIn(edited, note)).length;
-  const starts = startsIn(edited.ravoscript);
+  const startsOf = (notes: typeof is) => [...notes.values()].map(({ startBeats }) => startBeats).join();
   // As when a whole text is transposed.
-  const isEachInPlace = written.length === starts.length && starts.join() === startsIn(before).join();
+  const isEachInPlace = written.length === is.size && startsOf(is) === startsOf(was);
   if (unheardCount === 0 || isEachInPlace) return [];
   const { startBeat, contentOffsetBeats, lengthBeats } = edited;
   const [inText, inSong] = [contentOffsetBeats, startBeat].map(
