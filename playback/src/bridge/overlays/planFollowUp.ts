@@ -74,8 +74,10 @@ export class PlanFollowUp {
 
   /** Forgets the plan, for an engine that has none any more. */
   clear(): void {
+    const { state } = this.#parts;
     this.#automated = new Map();
-    this.#parts.state.plannedPresetIds = new Map();
+    state.plannedPresetIds = new Map();
+    state.wiredTracks.planned = [];
   }
 
   #reassertReleasedTargets(plan: PlaybackPlan, desired: DesiredPlaybackRuntime): void {

@@ -137,6 +137,18 @@ it("takes away a deleted track that only a plan has brought, whose solo would si
   await vi.waitFor(() => expect(commands).toEqual([{ type: "remove_track", trackId: 2 }]));
 });
 
+it("takes away a deleted track that has got a number which another one had before the project was opened again", async () => {
+  const { trackSync, planFollowUp, engineTrackIds, routingsOf, commands } = await startTracks();
+  trackSync.removeDeletedTracks({ tracks: routingsOf({ a: {}, b: {} }) });
+  planFollowUp.clear();
+  engineTrackIds.clear();
+  const song = routingsOf({ a: {}, another: { solo: true }, b: {} });
+  trackSync.removeDeletedTracks({ tracks: song.slice(0, 2) });
+  routingsOf({ a: {}, b: {} });
+  trackSync.removeDeletedTracks({ tracks: song.slice(0, 1) });
+  await vi.waitFor(() => expect(commands).toContainEqual({ type: "remove_track", trackId: 2 }));
+});
+
 it("wires no deleted track again for a hand on another one, which its solo would silence", async () => {
   const { wirePrep, player, commands, project } = await startTracks();
   project.trackIds = ["hand", "other"];
