@@ -1,4 +1,10 @@
-import { type MeterOrUnits, parseRavoScript, type RavoScriptNote, resolveMeter } from "@corvane/midi-shared";
+import {
+  type MeterOrUnits,
+  parseRavoScript,
+  type RavoScriptNote,
+  resolveMeter,
+  TEXT_ROUNDING_BEATS,
+} from "@corvane/midi-shared";
 import type { ClipRecord } from "@corvane/project-ops";
 
 type Placed = Pick<ClipRecord, "startBeat" | "lengthBeats" | "contentOffsetBeats">;
@@ -18,7 +24,7 @@ export function changedSongBars(clip: Placed, before: string, after: string, met
     .filter((note) => isHeardIn(clip, note))
     .map(({ startBeats }) => Math.max(0, startBeats - contentOffsetBeats));
   if (starts.length === 0) return "none";
-  const barOf = (beat: number) => Math.floor((startBeat + beat) / meter.absoluteUnitsPerBar + 1e-9) + 1;
+  const barOf = (beat: number) => Math.floor((startBeat + beat + TEXT_ROUNDING_BEATS) / meter.absoluteUnitsPerBar) + 1;
   const first = barOf(Math.min(...starts));
   const last = barOf(Math.max(...starts));
   return first === last ? `bar ${first}` : `bars ${first} to ${last}`;

@@ -456,6 +456,20 @@ it("keeps also a loop in 6/8 as long as it was that ends with a third of a bar",
   expect(lengthOf()).toBe(9);
 });
 
+it("counts a note that is written a hair before a bar, as thirds of a beat are, to that bar", async () => {
+  const { id: clipId, version: expectedVersion, trackId } = testClip(1);
+  await port.applyProjectOperations({
+    operations: [
+      { type: "project.update", updates: { timeSignature: "6/8" } },
+      { type: "clip.move", clipId, trackId, startBeat: 31, expectedVersion },
+    ],
+    expectedWorkingGeneration: port.getWorkingGeneration(),
+  });
+  const { baseSnapshot } = (await inspect()).data;
+  const add = { op: "replace_all", text: "N: C4 @1:1 → 1\nN: E4 @1:2.333 → 1" };
+  expect(await run(editRavoscriptToolEntry, [add], baseSnapshot)).toMatchObject({ changedBars: "bar 12" });
+});
+
 it("answers a repeated call from what the first one stored, and no other tool's", async () => {
   const { baseSnapshot } = (await inspect()).data;
   const context = contextOf();
