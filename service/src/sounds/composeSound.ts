@@ -26,6 +26,8 @@ export interface WantedSound {
   readonly note?: number;
   readonly tempoBpm: number;
   readonly beatsPerBar: number;
+  /** In 6/8 and the like, a felt beat has three. */
+  readonly eighthsPerFeltBeat: 2 | 3;
   /** Such as "F# minor". */
   readonly key?: string;
   /** From 0 to 1: the same words give another phrase. */
@@ -92,7 +94,7 @@ const PROGRESSIONS = [
 ];
 
 function phrase(
-  { tempoBpm, beatsPerBar, key = "", seconds }: WantedSound,
+  { tempoBpm, beatsPerBar, eighthsPerFeltBeat, key = "", seconds }: WantedSound,
   category: Category,
   choice: number,
 ): SynthNote[] {
@@ -118,7 +120,7 @@ function phrase(
       pitch: category === "bass" ? pitch(step) : pitch(step + [0, 2, 4, 7, 4, 2][eighth % 6]),
       startSeconds: start + (eighth * beat) / 2,
       seconds: beat * 0.42,
-      velocity: eighth % 2 === 0 ? 105 : 80,
+      velocity: eighth % eighthsPerFeltBeat === 0 ? 105 : 80,
     }));
   })
     .flat()
@@ -144,7 +146,7 @@ const HAT = struck(
   45,
 );
 
-function drumBeat({ prompt, seconds, tempoBpm, beatsPerBar, chance }: WantedSound): Part[] {
+function drumBeat({ prompt, seconds, tempoBpm, beatsPerBar, eighthsPerFeltBeat: felt, chance }: WantedSound): Part[] {
   const beat = 60 / tempoBpm;
   const only = ["kick", "snare", "hat"].filter((name) => prompt.toLowerCase().includes(name));
   const hits = (pitch: number, isHit: (eighth: number) => boolean) =>
@@ -154,18 +156,18 @@ function drumBeat({ prompt, seconds, tempoBpm, beatsPerBar, chance }: WantedSoun
         pitch,
         startSeconds: (eighth * beat) / 2,
         seconds: 0.2,
-        velocity: eighth % 2 === 0 ? 110 : 85,
+        velocity: eighth % felt === 0 ? 110 : 85,
       }))
       .filter(({ startSeconds }) => startSeconds < seconds);
-  const offbeat = chance < 0.5 ? 5 : 3;
+  const offbeat = chance < 0.5 ? 5 : felt === 3 ? 2 : 3;
   const parts = {
     kick: synthPart(
       KICK,
-      hits(33, (eighth) => eighth === 0 || eighth === 4 || eighth === offbeat),
+      hits(33, (eighth) => eighth === 0 || eighth === 2 * felt || eighth === offbeat),
     ),
     snare: synthPart(
       SNARE,
-      hits(55, (eighth) => eighth % 4 === 2),
+      hits(55, (eighth) => eighth % (2 * felt) === felt),
     ),
     hat: synthPart(
       HAT,

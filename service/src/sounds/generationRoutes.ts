@@ -1,4 +1,5 @@
 import { createHash, randomInt } from "node:crypto";
+import { parseMeterInfo } from "@corvane/midi-shared";
 import {
   audioTrackGenerationRequestSchema,
   capabilityIdForSoundGenerationKind,
@@ -36,7 +37,8 @@ export function generationRoutes(forUsers: ForUsers): Route[] {
           );
           const note = rootMidiNote ?? CATEGORY_NOTES[category];
           const seconds = durationMs / 1000;
-          return generate("one_shot", { prompt, category, seconds, note, tempoBpm: 120, beatsPerBar: 4 });
+          const music = { tempoBpm: 120, beatsPerBar: 4, eighthsPerFeltBeat: 2 } as const;
+          return generate("one_shot", { prompt, category, seconds, note, ...music });
         }),
       ),
     ),
@@ -47,8 +49,10 @@ export function generationRoutes(forUsers: ForUsers): Route[] {
           const wanted = await readJson(request, audioTrackGenerationRequestSchema);
           const { prompt, generationContext: context } = wanted;
           const seconds = wanted.kind === "loop" ? loopSeconds(wanted.bars, context) : wanted.durationSeconds;
-          const beatsPerBar = (context.meter.numerator * 4) / context.meter.denominator;
-          return generate(wanted.kind, { prompt, seconds, tempoBpm: context.tempoBpm, beatsPerBar, key: context.key });
+          const { tempoBpm, key, meter } = context;
+          const beatsPerBar = (meter.numerator * 4) / meter.denominator;
+          const eighthsPerFeltBeat = parseMeterInfo(`${meter.numerator}/${meter.denominator}`).isCompound ? 3 : 2;
+          return generate(wanted.kind, { prompt, seconds, tempoBpm, beatsPerBar, eighthsPerFeltBeat, key });
         }),
       ),
     ),

@@ -1,0 +1,16 @@
+import { expect, it } from "vitest";
+import { composeSound } from "./composeSound.ts";
+
+it.each([
+  ["4/4", { beatsPerBar: 4, eighthsPerFeltBeat: 2 }, [0, 4, 5, 8, 12, 13], [2, 6, 10, 14]],
+  ["6/8", { beatsPerBar: 3, eighthsPerFeltBeat: 3 }, [0, 5, 6, 11], [3, 9]],
+  ["12/8", { beatsPerBar: 6, eighthsPerFeltBeat: 3 }, [0, 5, 6, 12, 17, 18], [3, 9, 15, 21]],
+] as const)("plays a drum beat in %s", (_, meter, kicks, snares) => {
+  // Two bars, in which an eighth lasts half a second.
+  const seconds = 2 * meter.beatsPerBar;
+  const eighthsOf = (prompt: string) =>
+    composeSound({ prompt, seconds, tempoBpm: 60, chance: 0, ...meter }).map(({ events }) =>
+      events.map((event) => (event.kind === "synth" ? 2 * event.startBeats : event)),
+    );
+  expect(eighthsOf("a beat of kick and snare")).toEqual([kicks, snares]);
+});
