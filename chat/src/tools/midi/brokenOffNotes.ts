@@ -5,24 +5,30 @@ const HEARD_PAUSE_BEATS = 0.25;
 const MAX_TOLD = 5;
 
 /**
- * The lines of held notes that are silent from where another one of their pitch ends: a clip holds no two of them at
- * once, so a stab ends the pad that it is played into.
+ * The lines of held notes that fall silent where another one of their pitch ends: a clip holds no two of them at once, so
+ * a stab ends the pad that it is played into.
  */
 export function brokenOffNotes(meant: string, written: string, timeSignature: string): string[] {
   const heard = Map.groupBy(notesOf(written, timeSignature), ({ pitch }) => pitch);
-  const lines = notesOf(meant, timeSignature).flatMap(({ pitch, startBeats, durationBeats }) => {
-    const end = startBeats + durationBeats;
+  const broken = notesOf(meant, timeSignature).flatMap(({ pitch, startBeats, durationBeats }) => {
     const ofPitch = heard.get(pitch) ?? [];
-    const note = ofPitch.find((each) => each.startBeats === startBeats);
-    if (!note || note.durationBeats >= durationBeats) return [];
-    const later = ofPitch.filter((each) => each.startBeats > startBeats && each.startBeats < end);
-    const lastEnd = Math.max(...later.map((each) => each.startBeats + each.durationBeats));
-    return later.length > 0 && end - lastEnd > HEARD_PAUSE_BEATS ? note.sourceLine : [];
+    if (ofPitch.some((each) => each.startBeats === startBeats && each.durationBeats >= durationBeats)) return [];
+    const end = startBeats + durationBeats;
+    const meanwhile = ofPitch
+      .filter((each) => each.startBeats >= startBeats && each.startBeats < end)
+      .sort((one, other) => one.startBeats - other.startBeats);
+    const pauses = meanwhile.map(
+      (each, index) => (meanwhile[index + 1]?.startBeats ?? end) - each.startBeats - each.durationBeats,
+    );
+    return pauses.some((beats) => beats > HEARD_PAUSE_BEATS) ? meanwhile[0]!.sourceLine : [];
   });
+  const lines = [...new Set(broken)];
   if (lines.length === 0) return [];
   const more = lines.length > MAX_TOLD ? ` and ${lines.length - MAX_TOLD} more` : "";
   const told = lines.slice(0, MAX_TOLD).join(", ") + more;
-  return [`Held notes now end where another of their pitch begins, and don't go on behind it: ${told}.`];
+  return [
+    `Held notes now end early, as another of their pitch begins with them or meanwhile, and they don't go on behind it: ${told}.`,
+  ];
 }
 
 const notesOf = (script: string, timeSignature: string) => {

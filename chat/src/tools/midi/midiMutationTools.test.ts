@@ -207,11 +207,22 @@ it("says which held notes an edit has ended by another one of their pitch", asyn
   const warnings = [expect.stringMatching(/^Held notes now end .*: N: C4 @1:1 → 1\.$/)];
   expect(await rewrite([...pad, "N: C4 @1:2 → 0.5"])).toMatchObject({ warnings });
   expect(await rewrite([...pad, "N: C4 @1:2 → 3"])).not.toHaveProperty("warnings");
+  // Silent between two others, and from the end of one that begins with it.
+  expect(await rewrite([...pad, "N: C4 @1:2 → 1", "N: C4 @1:4 → 1"])).toMatchObject({ warnings });
+  expect(await rewrite([...pad, "N: C4 @1:1 → 1"])).toMatchObject({
+    warnings: [expect.stringMatching(/^1 note was left out/), ...warnings],
+  });
 
   await rewrite([...pad, "N: D4 @1:2 → 0.5"]);
   const target = { kind: "beat_range", startBeat: 1, endBeat: 2, expectedNoteCount: 1 };
   const transpose = [{ op: "transpose", target, semitones: -2 }];
   expect(await run(transformMidiToolEntry, transpose, (await inspect()).data.baseSnapshot)).toMatchObject({ warnings });
+
+  // Moved together, a short note comes to where the held one was.
+  await rewrite(["N: C3 @1:1 → 4", "N: C4 @1:1 → 1", "N: C4 @1:3 → 1"]);
+  const octaveDown = [{ op: "transpose", target: { kind: "all" }, semitones: -12 }];
+  const lower = await run(transformMidiToolEntry, octaveDown, (await inspect()).data.baseSnapshot);
+  expect(lower).not.toHaveProperty("warnings");
 });
 
 it("refuses eighths of 6/8 that are counted as beats, and writes the same where they belong", async () => {

@@ -205,7 +205,7 @@ const meterOf = ({ project }: EngineProjectSnapshot): string => project.timeSign
 
 function buildClipEdit(tool: MidiEditTool, operations: readonly unknown[], { clip, state }: FoundClip) {
   const meter = meterOf(state);
-  const edited = editWithinClip(tool, clip, operations, meter);
+  const { source: edited, meant } = editWithinClip(tool, clip, operations, meter);
   const misread = whyLineIsMisread(edited, clip.ravoscript, meter);
   if (misread) throwMidiMutationError(misread, "PATCH_FAILED");
   // Notes that the text has left out until now mustn't come back.
@@ -225,8 +225,6 @@ function buildClipEdit(tool: MidiEditTool, operations: readonly unknown[], { cli
     lengthBeats,
   } satisfies ProjectOperation;
   const leftOutCount = edited.split("\n").length - lineMap.size;
-  // A transform has cut the notes already, and makes none shorter itself.
-  const meant = tool === "transform_midi" ? clip.ravoscript : edited;
   const brokenOff = brokenOffNotes(meant, after, meter);
   return { operation, after, meter, isCutOff: lengthBeats < fittingLength, leftOutCount, brokenOff };
 }
@@ -237,8 +235,19 @@ function nextClipStart({ trackId, startBeat }: ClipRecord, { clips }: EngineProj
   return later.reduce((earliest, clip) => Math.min(earliest, clip.startBeat), Number.POSITIVE_INFINITY);
 }
 
+interface EditedText {
+  readonly source: string;
+  /** The same with notes that reach into the next one of their pitch, which a transform has cut already. */
+  readonly meant: string;
+}
+
 /** Notes that were only moved a little may ring over the clip's end, and a loop would become a bar longer for that. */
-function editWithinClip(tool: MidiEditTool, clip: ClipRecord, operations: readonly unknown[], meter: string): string {
+function editWithinClip(
+  tool: MidiEditTool,
+  clip: ClipRecord,
+  operations: readonly unknown[],
+  meter: string,
+): EditedText {
   const edited = editSource(tool, clip, operations, meter);
   const isRetimed =
     tool === "transform_midi" &&
@@ -247,7 +256,8 @@ function editWithinClip(tool: MidiEditTool, clip: ClipRecord, operations: readon
   const end = clip.contentOffsetBeats + clip.lengthBeats;
   // What was cut off before stays whole: the clip may be drawn out again.
   const isWhole = endNotesBy(clip.ravoscript, end + TEXT_ROUNDING_BEATS, meter) === clip.ravoscript;
-  return isWhole ? endNotesBy(edited, end, meter) : edited;
+  if (!isWhole) return edited;
+  return { source: endNotesBy(edited.source, end, meter), meant: endNotesBy(edited.meant, end, meter) };
 }
 
 const RETIMING: ReadonlySet<string> = new Set(["humanize", "quantize", "transpose"]);
@@ -273,7 +283,7 @@ function notesBesideBeats(
 
 const MAX_TOLD_ISSUES = 6;
 
-function editSource(tool: MidiEditTool, clip: ClipRecord, operations: readonly unknown[], meter: string): string {
+function editSource(tool: MidiEditTool, clip: ClipRecord, operations: readonly unknown[], meter: string): EditedText {
   const options = { meter, toolName: tool };
   const isPatch = tool === "edit_ravoscript";
   const { text, rest } = editablePart(clip, meter);
@@ -283,7 +293,11 @@ function editSource(tool: MidiEditTool, clip: ClipRecord, operations: readonly u
         ...options,
         snapshotId: `midi:${clip.id}:v${clip.version}`,
       });
-  if (result.ok) return rest ? `${result.source}\n${rest}` : result.source;
+  if (result.ok) {
+    const whole = (text: string) => (rest ? `${text}\n${rest}` : text);
+    const { source, meant = source }: { source: string; meant?: string } = result;
+    return { source: whole(source), meant: whole(meant) };
+  }
 
   const issues = result.errors
     .slice(0, MAX_TOLD_ISSUES)

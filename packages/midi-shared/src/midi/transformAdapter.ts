@@ -28,6 +28,13 @@ interface TransformOptions {
   readonly toolName?: string | undefined;
 }
 
+interface TransformedClip {
+  readonly source: string;
+  readonly notes: readonly EngineNote[];
+  /** The text with each note as long as it was, before those that reach into the next one of their pitch were cut. */
+  readonly meant: string;
+}
+
 /**
  * Changes the notes of a clip's text and writes the whole text anew. It is refused unless the new text can be read back
  * and sounds exactly as it should.
@@ -36,7 +43,7 @@ export function applyMidiTransform(
   source: string,
   operations: unknown,
   { meter, snapshotId, toolName }: TransformOptions = {},
-): MidiEditResult<{ readonly source: string; readonly notes: readonly EngineNote[] }> {
+): MidiEditResult<TransformedClip> {
   if (typeof source !== "string") return refuse("invalid_operation", "source", "Source must be a string");
   if (source.length > MAX_TRANSFORM_SOURCE_CHARS) {
     return refuse("invalid_operation", "source", `Source exceeds ${MAX_TRANSFORM_SOURCE_CHARS} characters`);
@@ -75,7 +82,9 @@ export function applyMidiTransform(
     return refused([midiEditIssue("unsupported_content", "source", message), ...readBack.errors]);
   }
   const issues = verifyPlaybackProjection(written, notes, meter);
-  return issues.length > 0 ? refused(issues) : { ok: true, source: written, notes };
+  return issues.length > 0
+    ? refused(issues)
+    : { ok: true, source: written, notes, meant: serializeEngineNotes(applied.notes, meter) };
 }
 
 /**
