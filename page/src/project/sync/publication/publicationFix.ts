@@ -1,4 +1,4 @@
-import type { EngineProjectSnapshot } from "@corvane/project-ops";
+import { discoverTrackInstrumentAssets, type EngineProjectSnapshot } from "@corvane/project-ops";
 import { selectionStore } from "../../../appState/selectionSlice.ts";
 import { shellStore } from "../../../appState/shellSlice.ts";
 import { singleTrackSelection } from "../../../appState/trackSelection.ts";
@@ -15,7 +15,8 @@ export type PublicationFixTarget =
       readonly trackId: string;
       readonly startBeat: number;
     }
-  | { readonly kind: "workspace"; readonly assetId: string };
+  /** The track whose instrument plays the sound, where one does. */
+  | { readonly kind: "workspace"; readonly assetId: string; readonly trackId?: string };
 
 export interface PublicationFixLink {
   readonly label: string;
@@ -34,7 +35,11 @@ export function publicationFixLink({
   const clip = snapshot?.clips.find(({ asset }) => asset?.assetId === assetId);
   if (!clip) {
     const tooltip = "Open the project workspace to fix the affected audio";
-    return { label: "Open workspace", tooltip, target: { kind: "workspace", assetId } };
+    const track = snapshot?.tracks.find(({ id, instrumentSource }) =>
+      discoverTrackInstrumentAssets(id, instrumentSource).some(({ asset }) => asset.assetId === assetId),
+    );
+    const target: PublicationFixTarget = { kind: "workspace", assetId, ...(track && { trackId: track.id }) };
+    return { label: "Open workspace", tooltip, target };
   }
   const { id: clipId, trackId, startBeat } = clip;
   const target: PublicationFixTarget = { kind: "clip", assetId, clipId, trackId, startBeat };
@@ -60,16 +65,22 @@ function blockingAsset({
 }
 
 export function navigateToPublicationFix(target: PublicationFixTarget): void {
-  const { showEditors, setWorkspaceFocusTarget, setSelectedContextArea } = shellStore.getState();
+  const { showEditors, showDetailView, setWorkspaceFocusTarget, setSelectedContextArea } = shellStore.getState();
   showEditors();
   setWorkspaceFocusTarget("arrangement");
-  if (target.kind === "workspace") return;
-  // A track may have been chosen last, and Delete would do nothing.
-  setSelectedContextArea("arrangement");
-  const { trackId, clipId, startBeat } = target;
+  const { trackId } = target;
+  if (!trackId) return;
   const { setTrackListSelection, switchTrack, switchClip, setArrangementCursor } = selectionStore.getState();
   setTrackListSelection(singleTrackSelection(trackId));
   switchTrack(trackId);
+  if (target.kind === "workspace") {
+    // Its samples are there, to be imported again.
+    showDetailView("device");
+    return;
+  }
+  // A track may have been chosen last, and Delete would do nothing.
+  setSelectedContextArea("arrangement");
+  const { clipId, startBeat } = target;
   switchClip(clipId);
   setArrangementCursor({ trackId, beat: startBeat, broughtToClipId: clipId });
   // It is meant alone, whatever was picked with it.

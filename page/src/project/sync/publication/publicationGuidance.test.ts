@@ -52,7 +52,7 @@ it("says nothing twice, and cuts what is too long", () => {
   expect(publicationStatusDisplay({ lifecycle: "cloud_backed", inFlight: false })).toBeNull();
 });
 
-it("leads to the first clip that plays the sound, also when only the text of the failure is left", () => {
+it("leads to the first clip or instrument that plays the sound, also when only the text of the failure is left", () => {
   const clip = { id: "clip", trackId: "track", startBeat: 4, asset: { assetId: ASSET } };
   const snapshot = { clips: [{ id: "other" }, clip] } as never;
   const publicationError = `Publication: asset ${ASSET} failed local validation`;
@@ -63,6 +63,12 @@ it("leads to the first clip that plays the sound, also when only the text of the
   expect(publicationFixLink({ assetIssues: [issue("referenced_only")] })).toMatchObject({
     label: "Open workspace",
     target: { kind: "workspace" },
+  });
+  const kit = { id: "kit", instrumentSource: { drumPads: { 36: { asset: { assetId: ASSET } } } } };
+  const withoutClips = { clips: [], tracks: [{ id: "track" }, kit] } as never;
+  expect(publicationFixLink({ publicationError, snapshot: withoutClips })).toMatchObject({
+    label: "Open workspace",
+    target: { kind: "workspace", trackId: "kit" },
   });
   expect(publicationFixLink({ publicationError: "Asset one was deleted locally", snapshot })).toBeNull();
   expect(publicationFixLink({ assetIssues: [issue("upload_failed")], snapshot })).toBeNull();
