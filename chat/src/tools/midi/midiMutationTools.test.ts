@@ -319,6 +319,20 @@ it("says when new notes aren't heard, since the clip plays a later part of its t
   expect(deleted).not.toHaveProperty("warnings");
 });
 
+it("says when notes that are held longer break off where their clip was cut", async () => {
+  await write(oneNoteEachBar(4), 8);
+  const edit = async (bar: number, length: number, op = {}) => {
+    const oldText = parseRavoScript(textOf(1), "4/4").notes[bar - 1]!.sourceLine;
+    const operations = [{ op: "replace", oldText, newText: `N: C4 @${bar}:1 → ${length}`, ...op }];
+    return run(editRavoscriptToolEntry, operations, (await inspect()).data.baseSnapshot);
+  };
+  expect(await edit(2, 4)).not.toHaveProperty("warnings");
+  // The clip begins with bar 9.
+  const told = [expect.stringMatching(/^Notes break off at the clip's end, at 11:1 in the song: .*resize/)];
+  expect(await edit(2, 4, { newText: "N: E4 @2:1 → 7" })).toHaveProperty("warnings", told);
+  expect(await edit(2, 4, { newText: "N: F4 @2:1 → 7" })).not.toHaveProperty("warnings");
+});
+
 const oneNoteEachBar = (bars: number) => Array.from({ length: bars }, (_, bar) => `N: C4 @${bar + 1}:1 → 1`).join("\n");
 function write(ravoscript: string, lengthBeats = 4) {
   const { id: clipId, version: expectedVersion } = testClip(1);
