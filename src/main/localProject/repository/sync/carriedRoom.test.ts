@@ -1,4 +1,4 @@
-import { planMeterChangeOps } from "@corvane/agent";
+import { planMeterChangeOps, type RebasedWork } from "@corvane/agent";
 import {
   buildClearSpanOps,
   type OperationOf,
@@ -140,6 +140,44 @@ it.each([verse, take])(
     expect(exchange(startBeat + 20, true)).toEqual([]);
   },
 );
+
+it.each([verse, take])("tells both also after a conflict in which the user has kept their changes: $name", (clip) => {
+  const { trackId, asset } = clip;
+  const [over, disputed] = [9, 10].map((id) => ({ ...clip, id: testId(id), startBeat: 100 * id }));
+  const putOver = (startBeat: number): ProjectOperation[] => {
+    const place = { trackId, startBeat, lengthBeats: 8 };
+    const room = buildClearSpanOps([clip], place, { tempo: 120, normalize: String, createClipId: () => testId(300) });
+    return [...room.map(withoutGuardVersion), { type: "clip.update", clipId: over!.id, patch: { startBeat } }];
+  };
+  const move = (clipId: string, startBeat: number, expectedVersion?: typeof clip.version): ProjectOperation => ({
+    type: "clip.move",
+    clipId,
+    startBeat,
+    expectedVersion,
+  });
+  const exchange = (theirs: readonly ProjectOperation[], own: readonly ProjectOperation[]) => {
+    const tracks = [testTrack({ trackKind: asset ? "audio" : "midi" })];
+    const seed = testSnapshot({ tracks, clips: [clip, over!, disputed!] }, { tempo: 120 });
+    const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
+    const [here, there] = devices as [SyncedDevice, SyncedDevice];
+    there.edit([...theirs, move(disputed!.id, 1100)], "latest");
+    here.edit([move(disputed!.id, 1200, disputed!.version)]);
+    if (own.length > 0) here.edit(own, "latest");
+    here.edit([move(clip.id, 40)], "latest");
+    there.send();
+    there.receive();
+    here.catchUp();
+    expect(here.isInConflict).toBe(true);
+    const { coveredMoves, shiftedMoves } = here.keepLocal() as RebasedWork;
+    return [coveredMoves, shiftedMoves].map((told) => told?.map(({ name }) => name));
+  };
+  expect(exchange(putOver(14), [])).toEqual([[clip.name], undefined]);
+  expect(exchange([move(clip.id, 10)], putOver(4))).toEqual([undefined, [clip.name]]);
+  expect(exchange([move(clip.id, 10)], [])).toEqual([undefined, undefined]);
+  const { audioState } = clip;
+  const slipped = audioState ? { audioState: { ...audioState, sourceStartSeconds: 2 } } : { contentOffsetBeats: 2 };
+  expect(exchange([{ type: "clip.update", clipId: clip.id, patch: slipped }], [])).toEqual([undefined, undefined]);
+});
 
 describe.each([verse, take])("what others have trimmed off a clip while a take is put over it: $name", (clip) => {
   const { trackId, asset } = clip;

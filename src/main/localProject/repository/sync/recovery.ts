@@ -35,6 +35,7 @@ import { markOwnOperationConfirmed } from "./acceptedOperations.ts";
 import type { SavedWork } from "./carriedEntry.ts";
 import { findWrittenClips } from "./carriedNotes.ts";
 import { rememberCarried } from "./carriedReceipts.ts";
+import { findChangedMoves } from "./changedMoves.ts";
 import { findHiddenNotes } from "./hiddenNotes.ts";
 import { takesClipBack } from "./keptWork.ts";
 import { type OwnTracks, onTracksOfTheirOwn, opsMakingRoom, partThatApplies, tracksForOthers } from "./ownTrack.ts";
@@ -163,7 +164,12 @@ export function settleWorking(
   rememberCarried(store, confirmed);
   takeInCloudName(store, before.confirmedSnapshot, confirmed);
   reconcileSnapshotAssets(store, confirmed, now);
-  return { state, news: { ...rebase.news, ...findHiddenNotes(before, confirmed, workingSnapshot) } };
+  const news = {
+    ...rebase.news,
+    ...findHiddenNotes(before, confirmed, workingSnapshot),
+    ...findChangedMoves(store, before, confirmed, workingSnapshot),
+  };
+  return { state, news };
 }
 
 interface PartlySettledProject extends SettledProject {
