@@ -114,6 +114,24 @@ it.each([verse, take])(
   },
 );
 
+it("is told also when what is put over it had been cut off it before", () => {
+  const seed = testSnapshot({ tracks: [testTrack()], clips: [verse] }, { tempo: 120 });
+  const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
+  const [here, there] = devices as [SyncedDevice, SyncedDevice];
+  there.edit([{ type: "clip.split", clipId: verse.id, splitBeat: 12, createdClipId: testId(9) }], "latest");
+  bringInStep([there, here, there]);
+  there.edit(
+    [
+      { type: "clip.update", clipId: verse.id, patch: { lengthBeats: 2 } },
+      { type: "clip.update", clipId: testId(9), patch: { startBeat: 10 } },
+    ],
+    "latest",
+  );
+  here.edit([{ type: "clip.update", clipId: verse.id, patch: { startBeat: 40 } }], "latest");
+  bringInStep([there, here, there]);
+  expect(here.news.flatMap(({ coveredMoves = [] }) => coveredMoves.map(({ name }) => name))).toEqual([verse.name]);
+});
+
 it.each([verse, take])(
   "is told to whoever has put something over its front and moved the rest, when others had moved it, too: $name",
   (clip) => {

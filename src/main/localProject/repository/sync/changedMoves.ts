@@ -41,7 +41,9 @@ export function findChangedMoves(
   /** Others have put something over a part of it in the former place. That part is cut off here, too, where nothing lies over it. */
   function isCovered({ moved, found, theirs, left }: Move): boolean {
     if (playSamePart(found, theirs, tempo) || isUpTo(lengthOf(moved, tempo), lengthOf(left, tempo))) return false;
-    const own = new Set([found.id, ...piecesOf(found.id, allConfirmedPieces(store, known.projectId))]);
+    // A part that had been cut off it before can be put over it as any other clip.
+    const isNew = (id: string) => !findClip(known, id);
+    const own = new Set([found.id, ...piecesOf(found.id, allConfirmedPieces(store, known.projectId), isNew)]);
     return confirmed.clips.some(
       ({ id, trackId, startBeat, lengthBeats }) =>
         !own.has(id) &&
