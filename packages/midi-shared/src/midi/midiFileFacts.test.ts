@@ -177,6 +177,17 @@ describe("a part", () => {
     ]);
   });
 
+  test("is a channel of its own where the chords below a melody hold the keys that it strikes", () => {
+    const melody = [64, 67, 72, 64].flatMap((pitch, index) => note(index * 480, 400, pitch, 100, 1));
+    const chord = [60, 64, 67].flatMap((pitch) => note(0, 1920, pitch, 80, 2));
+    const notesOf = (...events: Parameters<typeof track>) =>
+      readMidiFileFacts(midiBytes([track(), track(...events)])).parts.map((part) => part.notes.length / 4);
+    expect(notesOf(...melody, ...chord)).toEqual([4, 3]);
+    // What a guitar bends has a channel, too, and seldom meets a string that rings.
+    const riff = Array.from({ length: 60 }, (_, index) => note(1920 + index * 480, 400, 52, 100, 1)).flat();
+    expect(notesOf(...melody, ...chord, ...riff)).toEqual([67]);
+  });
+
   test.each<[how: string, kits: (readonly number[])[], percussion: boolean]>([
     ["GS gives it a kit", [[0xf0, 10, 0x41, 0x10, 0x42, 0x12, 0x40, 0x1a, 0x15, 2, 0x0f, 0xf7]], true],
     ["GS gives another one a kit", [[0xf0, 10, 0x41, 0x10, 0x42, 0x12, 0x40, 0x10, 0x15, 1, 0x1a, 0xf7]], false],

@@ -1,5 +1,5 @@
 import { drumKitOfProgram, GENERAL_MIDI_PROGRAMS } from "./generalMidiPrograms.ts";
-import { channelOfKey, type MidiTrack, type NoteEvents, XG_DRUMS } from "./midiEvents.ts";
+import { channelOfKey, type MidiTrack, type NoteEvents, noteKey, XG_DRUMS } from "./midiEvents.ts";
 
 /** What one part plays. */
 export interface PartEvents {
@@ -26,6 +26,9 @@ export const PERCUSSION_CHANNEL = 10;
 /** In one track, if it names no sound for any of them. */
 const MOST_CHANNELS_OF_PARTS = 8;
 
+/** Of a track's note-ons and note-offs. */
+const LEAST_SHARE_OF_CUT_NOTES = 0.02;
+
 /**
  * In a file that has one track for everything, a channel is a part. In others a track is one, or several when its channels
  * play different instruments: many programs write a bass or the drums into the piano's track. Parts come in the order in
@@ -48,9 +51,12 @@ export function partEventGroups(format: number, tracks: readonly MidiTrack[]): P
       const usualProgram = (channel: number) => (drums.has(channel) ? undefined : firstProgram);
       const program = (channel: number) => programs.get(channel) ?? programOf(channel) ?? usualProgram(channel);
       const sounds = Map.groupBy(channels, (channel) => (drums.has(channel) ? "percussion" : program(channel)));
-      return Array.from(sounds, ([sound, group]) => {
+      return [...sounds].flatMap(([sound, group]) => {
         const percussion = sound === "percussion";
-        return { name, program: program(group[0]!), notes: [notes], endTicks, channels: new Set(group), percussion };
+        const parts = !percussion && strikeHeldKeys(notes, group) ? group.map((channel) => [channel]) : [group];
+        return parts.map((part) => {
+          return { name, program: program(part[0]!), notes: [notes], endTicks, channels: new Set(part), percussion };
+        });
       });
     });
   }
@@ -75,6 +81,29 @@ function strikesDrumsTogether({ ticks, keys, velocities }: NoteEvents): boolean 
     struck = tick;
     return isTogether;
   });
+}
+
+/**
+ * A notation program plays a song's chord symbols below the melody, on its track and with its sound, but on a channel of
+ * their own. In one part, each melody note would end the chord's note of its pitch. A guitar's bent notes have a channel,
+ * too; now and then they meet a string that rings.
+ */
+function strikeHeldKeys({ ticks, keys, velocities }: NoteEvents, channels: readonly number[]): boolean {
+  const [first, second] = channels;
+  if (first === undefined || second === undefined || channels.length > 2) return false;
+  const struckAt = new Map<number, number>();
+  let cutCount = 0;
+  keys.forEach((key, index) => {
+    const tick = ticks[index]!;
+    if (velocities[index]! > 0) {
+      struckAt.set(key, tick);
+      return;
+    }
+    const otherChannel = channelOfKey(key) === first ? second : first;
+    const cutAt = struckAt.get(noteKey(otherChannel, key - noteKey(channelOfKey(key), 0))) ?? -1;
+    if (cutAt > (struckAt.get(key) ?? cutAt) && cutAt < tick) cutCount += 1;
+  });
+  return cutCount > keys.length * LEAST_SHARE_OF_CUT_NOTES;
 }
 
 /** Many keyboards and sound modules play a second drum kit beside the usual channel's. */
