@@ -1,4 +1,5 @@
-import { parseRavoScriptLine, resolveMeter } from "@corvane/midi-shared";
+import { beatsToBarBeat, parseRavoScriptLine, resolveMeter } from "@corvane/midi-shared";
+import type { ClipRecord } from "@corvane/project-ops";
 
 /** A shorter pause passes for the end of the note. */
 const HEARD_PAUSE_BEATS = 0.25;
@@ -28,6 +29,40 @@ export function brokenOffNotes(meant: string, written: string, timeSignature: st
   const told = lines.slice(0, MAX_TOLD).join(", ") + more;
   return [
     `Held notes now end early, as another of their pitch begins with them or meanwhile, and they don't go on behind it: ${told}.`,
+  ];
+}
+
+/**
+ * Says when an edit has notes reach further over the edges of their clip, where they are silent. A clip that was cut
+ * doesn't grow for its notes, since what was cut off would sound again.
+ */
+export function notesCutByClip(clip: ClipRecord, lengthBeats: number, meant: string, timeSignature: string): string[] {
+  const { startBeat, contentOffsetBeats: start } = clip;
+  const end = start + lengthBeats;
+  const missed = (beats: number) => (beats > HEARD_PAUSE_BEATS ? beats : 0);
+  const silentBeats = (script: string) => {
+    const silent = { before: 0, behind: 0 };
+    for (const { startBeats, durationBeats } of notesOf(script, timeSignature)) {
+      if (startBeats >= end || startBeats + durationBeats <= start) continue;
+      silent.before += missed(start - startBeats);
+      silent.behind += missed(startBeats + durationBeats - end);
+    }
+    return silent;
+  };
+  const [was, is] = [silentBeats(clip.ravoscript), silentBeats(meant)];
+  const placeOf = (beat: number) =>
+    `${beatsToBarBeat(beat, timeSignature)} in the song: it plays only a part of its text`;
+  return [
+    ...(missed(is.before - was.before)
+      ? [
+          `Notes that begin before the clip's start are struck there, at ${placeOf(startBeat)}. To hear them earlier, make room before the clip, then move it to an earlier startBeat with a contentOffsetBeats less by as much, and resize it.`,
+        ]
+      : []),
+    ...(missed(is.behind - was.behind)
+      ? [
+          `Notes break off at the clip's end, at ${placeOf(startBeat + lengthBeats)}. To hold them longer, first delete what the text has behind that, and then resize the clip.`,
+        ]
+      : []),
   ];
 }
 

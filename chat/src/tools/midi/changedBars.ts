@@ -36,17 +36,6 @@ export const isHeardIn = (
   { startBeats, durationBeats }: RavoScriptNote,
 ): boolean => startBeats + durationBeats > contentOffsetBeats && startBeats < contentOffsetBeats + lengthBeats;
 
-/** Less of a note isn't missed. */
-const MISSED_BEATS = 0.25;
-
-/** The heard notes that would sound on behind the clip's end. */
-export function countOverhanging(clip: Placed & Pick<ClipRecord, "ravoscript">, meterOrUnits: MeterOrUnits): number {
-  const end = clip.contentOffsetBeats + clip.lengthBeats;
-  return [...notesByText(clip.ravoscript, meterOrUnits).values()].filter(
-    (note) => isHeardIn(clip, note) && note.startBeats + note.durationBeats > end + MISSED_BEATS,
-  ).length;
-}
-
 /** The studio may write the same note otherwise than the agent did. */
 export const notesByText = (ravoscript: string, meterOrUnits: MeterOrUnits): ReadonlyMap<string, RavoScriptNote> =>
   new Map(

@@ -6,7 +6,7 @@ import type { ProjectMutationReceipt } from "@corvane/page/project/core";
 import { type ClipRecord, decodeEntityVersion, type EntityVersion, type TrackRecord } from "@corvane/project-ops";
 import { pickDefined } from "@corvane/sound-catalog";
 import { mintBaseSnapshot } from "./baseSnapshots.ts";
-import { changedSongBars, countOverhanging, isHeardIn, notesByText } from "./changedBars.ts";
+import { changedSongBars, isHeardIn, notesByText } from "./changedBars.ts";
 import { MUTATION_ALREADY_COMMITTED_MESSAGE } from "./midiMutationError.ts";
 import { diffClipSource, type SourceDiff } from "./sourceDiff.ts";
 
@@ -32,7 +32,7 @@ interface CommittedClipEdit {
   readonly isCutOff: boolean;
   /** Notes that the clip can't hold beside others of their pitch. */
   readonly leftOutCount: number;
-  /** What is said of held notes that others of their pitch have ended. */
+  /** What is said of notes that others of their pitch, or the clip's edges, cut short. */
   readonly brokenOff: readonly string[];
   /** What is said of notes whose grid isn't the song's. */
   readonly besideBeats: readonly string[];
@@ -58,7 +58,6 @@ export async function committedMidiResult(tool: MidiEditTool, edit: CommittedCli
     ...edit.overfull,
     ...(lengthBeats > clip.lengthBeats ? [`The clip has grown to ${lengthBeats} beats, to hold its notes.`] : []),
     ...(isCutOff ? ["Notes break off at the clip's end: the track's next clip begins there."] : []),
-    ...(countOverhanging(edited, meter) > countOverhanging(clip, meter) && !isCutOff ? [endText(edited, meter)] : []),
     ...(leftOutCount > 0 ? [leftOutText(leftOutCount)] : []),
     ...edit.brokenOff,
     ...edit.besideBeats,
@@ -107,10 +106,6 @@ function unheardText(edited: ClipRecord, before: string, meter: string): readonl
     `Not heard: ${unheardCount} of ${written.length} new or changed notes. The clip plays its text ${inText} alone, which is ${inSong} in the song. That is right for notes of a part that was cut off before.`,
   ];
 }
-
-/** A clip that was cut doesn't grow for its notes, since what was cut off would sound again. */
-const endText = ({ startBeat, lengthBeats }: ClipRecord, meter: string): string =>
-  `Notes break off at the clip's end, at ${beatsToBarBeat(startBeat + lengthBeats, meter)} in the song: it plays only a part of its text. To hold them longer, first delete what the text has behind that, and then resize the clip.`;
 
 const leftOutText = (count: number): string =>
   `${count === 1 ? "1 note was" : `${count} notes were`} left out: another of the same pitch begins at the same time, or right after.`;

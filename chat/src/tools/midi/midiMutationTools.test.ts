@@ -319,18 +319,29 @@ it("says when new notes aren't heard, since the clip plays a later part of its t
   expect(deleted).not.toHaveProperty("warnings");
 });
 
-it("says when notes that are held longer break off where their clip was cut", async () => {
+it("says when notes reach over the edges of a cut clip, where they are silent", async () => {
   await write(oneNoteEachBar(4), 8);
-  const edit = async (bar: number, length: number, op = {}) => {
+  const place = { startBeat: 36, contentOffsetBeats: 4, lengthBeats: 8 };
+  await port.applyProjectOperations({
+    operations: [{ type: "clip.update", clipId: testClip(1).id, patch: place }],
+    expectedWorkingGeneration: port.getWorkingGeneration(),
+  });
+  const edit = async (bar: number, newText: string) => {
     const oldText = parseRavoScript(textOf(1), "4/4").notes[bar - 1]!.sourceLine;
-    const operations = [{ op: "replace", oldText, newText: `N: C4 @${bar}:1 → ${length}`, ...op }];
-    return run(editRavoscriptToolEntry, operations, (await inspect()).data.baseSnapshot);
+    return run(editRavoscriptToolEntry, [{ op: "replace", oldText, newText }], (await inspect()).data.baseSnapshot);
   };
-  expect(await edit(2, 4)).not.toHaveProperty("warnings");
-  // The clip begins with bar 9.
-  const told = [expect.stringMatching(/^Notes break off at the clip's end, at 11:1 in the song: .*resize/)];
-  expect(await edit(2, 4, { newText: "N: E4 @2:1 → 7" })).toHaveProperty("warnings", told);
-  expect(await edit(2, 4, { newText: "N: F4 @2:1 → 7" })).not.toHaveProperty("warnings");
+  // The clip begins with bar 10, and ends with bar 11.
+  const brokenOff = [expect.stringMatching(/^Notes break off at the clip's end, at 12:1 in the song: /)];
+  expect(await edit(3, "N: C4 @3:1 → 4")).not.toHaveProperty("warnings");
+  expect(await edit(3, "N: D4 @3:1 → 7")).toHaveProperty("warnings", brokenOff);
+  expect(await edit(3, "N: E4 @3:1 → 7 ~80")).not.toHaveProperty("warnings");
+  // What was cut off goes on with the same note.
+  await edit(4, "N: E4 @4:1 → 4");
+  expect(await edit(3, "N: E4 @3:1 → 8")).toHaveProperty("warnings", brokenOff);
+  const struckLater = [
+    expect.stringMatching(/^Notes that begin before the clip's start are struck there, at 10:1 in /),
+  ];
+  expect(await edit(2, "N: C4 @1:4.5 → 1.5")).toHaveProperty("warnings", struckLater);
 });
 
 const oneNoteEachBar = (bars: number) => Array.from({ length: bars }, (_, bar) => `N: C4 @${bar + 1}:1 → 1`).join("\n");

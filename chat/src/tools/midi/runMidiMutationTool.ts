@@ -30,7 +30,7 @@ import { type ReceiptOutcome, stateAfterCommit } from "../results/receiptNames.t
 import { throwIfToolCancelled } from "../toolCancellation.ts";
 import { buildToolProjectState } from "../toolProjectState.ts";
 import { type BaseSnapshotClaims, verifyBaseSnapshot } from "./baseSnapshots.ts";
-import { brokenOffNotes } from "./brokenOffNotes.ts";
+import { brokenOffNotes, notesCutByClip } from "./brokenOffNotes.ts";
 import { editablePart, inBarOrder } from "./clipTextWindow.ts";
 import { throwMidiMutationError } from "./midiMutationError.ts";
 import {
@@ -225,8 +225,12 @@ function buildClipEdit(tool: MidiEditTool, operations: readonly unknown[], { cli
     lengthBeats,
   } satisfies ProjectOperation;
   const leftOutCount = edited.split("\n").length - lineMap.size;
-  const brokenOff = brokenOffNotes(meant, after, meter);
-  return { operation, after, meter, isCutOff: lengthBeats < fittingLength, leftOutCount, brokenOff };
+  const isCutOff = lengthBeats < fittingLength;
+  const brokenOff = [
+    ...brokenOffNotes(meant, after, meter),
+    ...(isCutOff ? [] : notesCutByClip(clip, lengthBeats, meant, meter)),
+  ];
+  return { operation, after, meter, isCutOff, leftOutCount, brokenOff };
 }
 
 /** Infinite behind the track's last clip. */
