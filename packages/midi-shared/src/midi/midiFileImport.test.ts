@@ -162,7 +162,7 @@ test("what strikes one key at once sounds as long and as loud as any of it", asy
     parseRavoScript(text).notes.map(({ startBeats, durationBeats, velocity }) => [startBeats, durationBeats, velocity]);
   expect(heard(merged.ravoscript)).toEqual([
     [0, 2, 90],
-    [2, 0.5, 60],
+    [2, 2, 60],
   ]);
   expect(heard(tracks[1]!.ravoscript)[0]).toEqual([0, 0.5, 60]);
 });

@@ -115,13 +115,16 @@ export function midiFilePartsToRavoScript(facts: MidiFileFacts, parts: readonly 
     .join("\n");
 }
 
-/** Of notes that begin together on one key a clip keeps the last, so that one sounds as long and as loud as any of them. */
+/**
+ * Of notes that begin together on one key a clip keeps the last, so that one sounds as long and as loud as any of them. One
+ * that is struck while another part holds its key sounds on as long as that.
+ */
 function withWholeUnisons(notes: readonly PairedNote[], shortestTicks: number): PairedNote[] {
   const previous = new Map<number, PairedNote>();
   return notes.map((note) => {
     const other = previous.get(note.note);
     const isUnison = other !== undefined && note.start - other.start < shortestTicks;
-    const length = isUnison ? Math.max(note.length, other.start + other.length - note.start) : note.length;
+    const length = other ? Math.max(note.length, other.start + other.length - note.start) : note.length;
     const velocity = isUnison ? Math.max(note.velocity, other.velocity) : note.velocity;
     const whole = { ...note, length, velocity };
     previous.set(note.note, whole);
