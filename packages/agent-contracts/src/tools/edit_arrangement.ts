@@ -12,7 +12,7 @@ export const editArrangementTool = defineTool({
   inputSchema: editArrangementInputSchema,
   description: `Lay out clips on tracks and make non-destructive audio edits. Select clips by trackName plus clipName.
 Every operation on an existing clip needs its expectedVersion: the version that ${TOOL.inspect_clip} returned, or ${TOOL.inspect_tracks} for many clips at once. The operations form one atomic batch of at most 64.
-startBeat and splitBeat count from the start of the song, at beat 0. A duplicate without startBeat lies behind its clip.
+startBeat and splitBeat count from the start of the song, at beat 0. A duplicate without startBeat lies behind its clip; on another track it begins together with it.
 Automation belongs to the track: it stays in its place when clips are moved, copied or deleted. Where it is to go with them, change its points with ${TOOL.edit_automation}.
 - create and resize are for MIDI clips only. create makes an empty MIDI clip; never create audio clip content.
 - rename, duplicate, split and delete work on MIDI and audio clips and keep the clip's form. Splitting or duplicating an audio clip keeps its source-range meaning.
