@@ -97,6 +97,32 @@ it("plays on where the host broke off, unless the user wants something else", as
   expect(notify.mock.calls).toMatchObject([told]);
 });
 
+it.each([
+  ["is made ready", () => state().playbackReadiness === "warming"],
+  ["starts", () => state().playbackStartWait === "starting"],
+])("plays on also when the host ends again while the song %s", async (_, isDue) => {
+  const { host, tellOfHost, notify } = await openStudio();
+  const exit = () => tellOfHost("sidecar_exited", { generation: 1, recoverable: true, attempt: 1, maxAttempts: 3 });
+  const restart = () => tellOfHost("sidecar_restarted", { generation: 2, replayed: {} });
+  await runTransportCommand({ action: "play" });
+  const { promise: hasEndedAgain, resolve } = Promise.withResolvers<void>();
+  exit();
+  const unsubscribe = transportStore.subscribe(() => {
+    if (!isDue()) return;
+    unsubscribe();
+    exit();
+    resolve();
+  });
+  restart();
+  await hasEndedAgain;
+  await new Promise((done) => setTimeout(done, 100));
+  const before = host();
+  restart();
+  await vi.waitFor(() => expect(host()).not.toBe(before));
+  await vi.waitFor(() => expect(host().last("set_transport")?.playing).toBe(true));
+  expect(notify).not.toHaveBeenCalled();
+});
+
 it("plays on also when a take was being saved as the host ended", async () => {
   const { host, tellOfHost } = await openStudio();
   const stopRecording = () => void stopTransportPlayback();

@@ -8,7 +8,7 @@ import {
   isTransportStarting,
   runTransportCommand,
 } from "../commands/sharedTransport.ts";
-import { tellEngineStopped } from "../controls/tellWhyNothingPlays.ts";
+import { tellEngineStopped, tellWhyNothingPlays } from "../controls/tellWhyNothingPlays.ts";
 import { engineLife } from "./followValues.ts";
 
 interface BrokenOffSong {
@@ -34,6 +34,7 @@ export function followHostRestarts(
   let brokenOff: BrokenOffSong | null = null;
   let isMissed = false;
   let latestRestart = 0;
+  let latestExit = 0;
   let recovery: Promise<void> = Promise.resolve();
 
   const isStillWanted = (song: BrokenOffSong) =>
@@ -42,22 +43,35 @@ export function followHostRestarts(
   /** A host that ends again meanwhile needs another recovery, which the song then waits for. */
   function recover(): void {
     latestRestart += 1;
-    const own = latestRestart;
+    const [own, exit] = [latestRestart, latestExit];
+    const hasEndedAgain = () => own !== latestRestart || exit !== latestExit;
     recovery = recovery.then(async () => {
       if (own !== latestRestart) return;
       // The recovery ends it with everything else that waits for the engine.
       if (isTransportStarting()) brokenOff = { projectId: getAppView().projectId, orders: countPlayAndStopOrders() };
       const hasRecovered = await recoverAudioEngine();
-      if (own !== latestRestart) return;
+      if (hasEndedAgain()) return;
       const song = brokenOff;
       brokenOff = null;
-      if (!hasRecovered || !song || isRecording() || !isStillWanted(song)) return;
-      await runTransportCommand({ action: "play", ...(song.beats !== undefined && { resumeAtBeats: song.beats }) });
+      if (!song || isRecording() || !isStillWanted(song)) return;
+      if (!hasRecovered) {
+        tellEngineStopped(notify);
+        return;
+      }
+      const play = runTransportCommand({
+        action: "play",
+        ...(song.beats !== undefined && { resumeAtBeats: song.beats }),
+      });
+      const orders = countPlayAndStopOrders();
+      const result = await play;
+      if (hasEndedAgain()) brokenOff ??= { ...song, orders };
+      else tellWhyNothingPlays(result, notify);
     });
   }
 
   const unfollow = subscribeEngineRestartEvents({
     onExited(exit) {
+      latestExit += 1;
       transportStore.getState().setAudioEngineHealth(engineRestartNotice(exit));
       const { audition, countInActive } = getTransportCommandSnapshot();
       if (isRecording()) return;
