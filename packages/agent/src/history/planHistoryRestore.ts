@@ -96,12 +96,14 @@ export function planHistoryRestore(
   const formerTempo = tempoOfClips(Object.values(to.clips));
   const wanted = { project, tracks, clips, formerTempo, automationLanes, mayAddTracks };
   const { operations, kept, coveredClipIds, besideClipIds } = restoreEntities(live, wanted);
-  // What came back in part counts as both.
+  // What came back in part counts as both, also a clip that has only grown as far as others leave room.
+  const changedIds = new Set(operations.map((op) => (op.type === "clip.update" ? op.clipId : null)));
+  const left = kept.filter(({ entityId }) => !changedIds.has(entityId));
   const skipped = tally.skipped + kept.length + coveredClipIds.length;
   const coveredCount = kept.filter(({ entityType }) => entityType === "clip").length + coveredClipIds.length;
   return {
     ops: guardClipOps(withoutNeedlessDeletions(operations, live), live.clips),
-    restored: Math.max(0, tally.restored - kept.length),
+    restored: Math.max(0, tally.restored - left.length),
     skipped,
     meterSkipped: tally.meterSkipped,
     ...(textMeter !== undefined && { textMeter }),

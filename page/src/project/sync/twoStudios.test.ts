@@ -144,6 +144,29 @@ it("says that nothing was undone where the other has moved the clip since, also 
   await bothShow(0);
 });
 
+it("says that a clip came back in part where the other has put another one into the rest of its place", async () => {
+  const { trackId, clipId } = await openWithClip();
+  const nextId = crypto.randomUUID();
+  const next = { id: nextId, trackId, name: "Next", ravoscript: "", startBeat: 24, lengthBeats: 8 };
+  const over = (startBeat: number): ProjectOperation => ({ type: "clip.move", clipId, startBeat });
+  const bothShow = async (lengthBeats: number, startBeat: number) => {
+    for (const { page } of [desk, laptop]) {
+      const find = (id: string) => page.shownClips().find((clip) => clip.id === id);
+      await vi.waitFor(() =>
+        expect([find(nextId)?.lengthBeats, find(clipId)?.startBeat]).toEqual([lengthBeats, startBeat]),
+      );
+    }
+  };
+  await desk.page.edit([{ type: "clip.create", clip: next }]);
+  await desk.page.edit([{ type: "clip.update", clipId: nextId, patch: { lengthBeats: 2 } }, over(26)]);
+  await bothShow(2, 26);
+  await laptop.page.edit([over(30)]);
+  await bothShow(2, 30);
+  await desk.page.undo();
+  await bothShow(6, 30);
+  expect(desk.page.notices.at(-1)).toBe("Undo didn't put every clip back as it was: others are in the way.");
+});
+
 it("keeps the piece open that somebody works on when the other has made the same cut before", async () => {
   const { clipId } = await openWithClip();
   const cut = (createdClipId: string): ProjectOperation => ({
