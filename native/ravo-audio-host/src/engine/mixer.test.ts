@@ -2,11 +2,12 @@ import type { PlaybackPlanTrack, TrackMixParams } from "@corvane/agent/audioEngi
 import { describe, expect, test } from "vitest";
 import { decibels } from "../dsp/testing/levels.ts";
 import { descriptorOf } from "../effects/testing/descriptorOf.ts";
+import { AudioEngine } from "./engine.ts";
 import { preparePlan } from "./plan/preparePlan.ts";
 import { sampleOn, synthOn } from "./testing/commands.ts";
-import { levelAt, loudestClick, onsetOf, peakBetween } from "./testing/measure.ts";
-import { planOf, region, trackOf } from "./testing/plans.ts";
-import { engineWith, listen, RATE, type Sound, start } from "./testing/playing.ts";
+import { firstDifference, levelAt, loudestClick, onsetOf, peakBetween } from "./testing/measure.ts";
+import { planOf, region, samplerNote, synthNote, trackOf } from "./testing/plans.ts";
+import { CONFIG, engineWith, listen, RATE, type Sound, start } from "./testing/playing.ts";
 import { clickAt, humming } from "./testing/samples.ts";
 
 const HUMS = [100, 250, 600];
@@ -86,6 +87,23 @@ describe("a mixer that is moved while it plays", () => {
     engine.setPlan(again);
     expect(levels(listen(engine, 1), 1)).toEqual([[0.4, 0.4]]);
   });
+});
+
+test.each([
+  ["synthesizer", synthNote],
+  ["sampler", (pitch: number, start: number, length: number) => samplerNote(1, pitch, start, length)],
+])("a %s's note is heard to its end, however many notes muted tracks play meanwhile", (_, note) => {
+  const muted = [2, 3, 4].map((id) => trackOf(id, [note(48, 1, 7), note(52, 1, 7), note(55, 2, 6)], { mute: true }));
+  const song = [trackOf(1, [note(60, 0, 8)]), ...muted];
+  const [alone, among] = [song.slice(0, 1), song].map((tracks) => {
+    const engine = new AudioEngine({ ...CONFIG, maxVoices: 4, maxSynthVoices: 4 });
+    engine.addSample(humming(1, 250, 10));
+    engine.setPlan(preparePlan(planOf(tracks), RATE));
+    engine.apply(start());
+    return listen(engine, 2);
+  });
+  expect(peakBetween(alone, 1.5, 2)).toBeGreaterThan(0.01);
+  expect(firstDifference(alone, among)).toBe(-1);
 });
 
 test("the master turns down the project, but neither a preview nor the calibration tone", () => {

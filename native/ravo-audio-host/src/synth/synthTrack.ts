@@ -15,6 +15,8 @@ const AUTOMATION_GLIDE_MS = 5;
 
 /** The synthesizer of one track: its patch, its controllers and the notes that it plays. */
 export class SynthTrack {
+  /** True while the track is muted or another one has the solo. */
+  isUnheard = false;
   readonly #pool: SynthVoicePool;
   readonly #patch = newSynthSettings();
   /** The values that automation and controllers put in place of the patch's own; NaN where they don't. */

@@ -60,7 +60,7 @@ export class SynthVoice implements Voice {
   /** False until a part of it has been rendered. */
   hasSounded = false;
   /** The track that plays it, which has to give it up when it is stolen for another note. */
-  owner: { drop(voice: SynthVoice): void } | null = null;
+  owner: { readonly isUnheard: boolean; drop(voice: SynthVoice): void } | null = null;
   /** Counts the notes in the order of their start. */
   order = 0;
 

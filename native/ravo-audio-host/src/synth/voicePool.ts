@@ -1,4 +1,4 @@
-import { hasRoomFor, NoteOrder } from "../engine/track/noteOrder.ts";
+import { goesBefore, hasRoomFor, NoteOrder } from "../engine/track/noteOrder.ts";
 import type { FindSample } from "./oscillator.ts";
 import { SynthVoice } from "./voice.ts";
 
@@ -30,9 +30,9 @@ export class SynthVoicePool {
   }
 
   /**
-   * Finds a voice for a new note. When as many sound as may, one is stolen: the oldest that has been released, or else
-   * the oldest of all. A stolen voice that hasn't sounded yet needs no fade-out and is free at once. Undefined while
-   * all the others are still fading out: the new note is then left out.
+   * Finds a voice for a new note. When as many sound as may, one is stolen. A stolen voice that hasn't sounded yet needs
+   * no fade-out and is free at once. Undefined while all the others are still fading out, and where a muted track
+   * would have to steal from one that is heard: the new note is then left out.
    */
   take(owner: SynthVoice["owner"]): SynthVoice | undefined {
     let free: SynthVoice | undefined;
@@ -43,10 +43,10 @@ export class SynthVoicePool {
       if (voice.isOver) free ??= voice;
       if (voice.isOver || voice.isCut) continue;
       sounding++;
-      if (!oldest || (voice.isReleased === oldest.isReleased ? voice.order < oldest.order : voice.isReleased))
-        oldest = voice;
+      if (!oldest || goesBefore(voice, oldest)) oldest = voice;
     }
     if (oldest && sounding >= this.limit) {
+      if (owner?.isUnheard && !oldest.owner?.isUnheard) return undefined;
       this.stolenCount++;
       if (!oldest.hasSounded) {
         oldest.owner?.drop(oldest);

@@ -43,6 +43,11 @@ export class Fader {
     this.#aim(rampMs);
   }
 
+  /** Whether it lets nothing through, whatever its level. */
+  get isShut(): boolean {
+    return this.mix.mute || this.#isOutsideSolo;
+  }
+
   set isOutsideSolo(isOutside: boolean) {
     if (isOutside === this.#isOutsideSolo) return;
     this.#isOutsideSolo = isOutside;

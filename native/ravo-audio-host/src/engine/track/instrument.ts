@@ -71,9 +71,16 @@ export class Instrument implements PlannedNoteVoices {
   get synth(): SynthTrack {
     if (!this.#synth) {
       this.#synth = new SynthTrack(this.#shared.synth);
+      this.#synth.isUnheard = this.#notes.isUnheard;
       this.followTempo();
     }
     return this.#synth;
+  }
+
+  /** To be told when the track is muted, or another one gets the solo: its notes then give way to others. */
+  set isUnheard(isUnheard: boolean) {
+    this.#notes.isUnheard = isUnheard;
+    if (this.#synth) this.#synth.isUnheard = isUnheard;
   }
 
   /** Creates the synthesizer ahead of its first note, since that takes a moment. */

@@ -37,3 +37,20 @@ export function hasRoomFor(
   }
   return sounding + count <= limit && count <= free;
 }
+
+interface SoundingNote {
+  readonly isReleased: boolean;
+  readonly order: number;
+  readonly owner: { readonly isUnheard: boolean } | null;
+}
+
+/**
+ * Whether voice stealing ends a note rather than another one: those of muted tracks go first, which nobody misses, then
+ * those that have been released, and then the oldest.
+ */
+export function goesBefore(note: SoundingNote, other: SoundingNote): boolean {
+  const isUnheard = note.owner?.isUnheard === true;
+  if (isUnheard !== (other.owner?.isUnheard === true)) return isUnheard;
+  if (note.isReleased !== other.isReleased) return note.isReleased;
+  return note.order < other.order;
+}

@@ -2,7 +2,7 @@ import type { VoiceScope } from "@corvane/agent/audioEngine";
 import type { SamplerMacros } from "../../sampler/samplerMacros.ts";
 import { type InstrumentSample, type SamplerLayer, SamplerVoice } from "../../sampler/samplerVoice.ts";
 import type { StereoBlock } from "../stereoBlock.ts";
-import { hasRoomFor, NoteOrder } from "./noteOrder.ts";
+import { goesBefore, hasRoomFor, NoteOrder } from "./noteOrder.ts";
 
 /** One sample of one note. */
 class SampledNote {
@@ -57,9 +57,9 @@ export class SampledNotePool {
   }
 
   /**
-   * Finds a voice for a new note. When as many sound as may, one is stolen: the oldest that has been released, or else
-   * the oldest of all. A stolen voice that hasn't sounded yet needs no fade-out and is free at once. Undefined while
-   * all the others are still fading out: the new note is then left out.
+   * Finds a voice for a new note. When as many sound as may, one is stolen. A stolen voice that hasn't sounded yet needs
+   * no fade-out and is free at once. Undefined while all the others are still fading out, and where a muted track
+   * would have to steal from one that is heard: the new note is then left out.
    */
   take(owner: SampledNotes): SampledNote | undefined {
     let free: SampledNote | undefined;
@@ -69,10 +69,10 @@ export class SampledNotePool {
       if (note.isOver) free ??= note;
       if (note.isOver || note.isCut) continue;
       sounding++;
-      if (!oldest || (note.isReleased === oldest.isReleased ? note.order < oldest.order : note.isReleased))
-        oldest = note;
+      if (!oldest || goesBefore(note, oldest)) oldest = note;
     }
     if (oldest && sounding >= this.limit) {
+      if (owner.isUnheard && !oldest.owner?.isUnheard) return undefined;
       this.stolenCount++;
       if (!oldest.hasSounded) {
         oldest.owner?.drop(oldest);
@@ -88,6 +88,8 @@ export class SampledNotePool {
 
 /** The notes that a track's sampler plays. */
 export class SampledNotes {
+  /** True while the track is muted or another one has the solo. */
+  isUnheard = false;
   readonly #pool: SampledNotePool;
   /** Only the first `#count` are in use. The list never shrinks, so that it isn't allocated anew while it plays. */
   readonly #notes: SampledNote[] = [];

@@ -72,6 +72,7 @@ export class TrackList {
     for (const track of present) {
       // Metronomes and auditions don't stand in the mixer, so nobody could give them the solo too.
       track.fader.isOutsideSolo = hasSolo && track.hasMixer && !track.fader.mix.solo;
+      track.instrument.isUnheard = track.fader.isShut;
       track.alignBy(longest - track.unplannedLatency(planned));
     }
   }
