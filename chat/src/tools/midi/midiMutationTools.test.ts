@@ -342,6 +342,14 @@ it("says when notes reach over the edges of a cut clip, where they are silent", 
     expect.stringMatching(/^Notes that begin before the clip's start are struck there, at 10:1 in /),
   ];
   expect(await edit(2, "N: C4 @1:4.5 → 1.5")).toHaveProperty("warnings", struckLater);
+
+  // A drum sounds on.
+  const trackId = testTrack(1).id;
+  await port.applyProjectOperations({
+    operations: [{ type: "track.update", trackId, updates: { instrumentId: "AcousticDrumKit", deviceKind: "drums" } }],
+    expectedWorkingGeneration: port.getWorkingGeneration(),
+  });
+  expect(await edit(3, "N: C#3 @3:4 → 8")).not.toHaveProperty("warnings");
 });
 
 const oneNoteEachBar = (bars: number) => Array.from({ length: bars }, (_, bar) => `N: C4 @${bar + 1}:1 → 1`).join("\n");

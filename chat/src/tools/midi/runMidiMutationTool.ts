@@ -9,7 +9,7 @@ import {
   TEXT_ROUNDING_BEATS,
 } from "@corvane/midi-shared";
 import type { ProjectMutationReceipt } from "@corvane/page/project/core";
-import { lengthAfterScriptEdit } from "@corvane/page/project/read";
+import { lengthAfterScriptEdit, trackDeviceKind } from "@corvane/page/project/read";
 import {
   applyProjectOperations,
   type ClipRecord,
@@ -203,7 +203,7 @@ async function requireFreshSnapshot(token: string, { clip, track, state }: Found
 
 const meterOf = ({ project }: EngineProjectSnapshot): string => project.timeSignature?.trim() || "4/4";
 
-function buildClipEdit(tool: MidiEditTool, operations: readonly unknown[], { clip, state }: FoundClip) {
+function buildClipEdit(tool: MidiEditTool, operations: readonly unknown[], { clip, track, state }: FoundClip) {
   const meter = meterOf(state);
   const { source: edited, meant } = editWithinClip(tool, clip, operations, meter);
   const misread = whyLineIsMisread(edited, clip.ravoscript, meter);
@@ -226,9 +226,11 @@ function buildClipEdit(tool: MidiEditTool, operations: readonly unknown[], { cli
   } satisfies ProjectOperation;
   const leftOutCount = edited.split("\n").length - lineMap.size;
   const isCutOff = lengthBeats < fittingLength;
+  // A drum sounds to its end, however short its note.
+  const isDrums = trackDeviceKind(track) === "drums";
   const brokenOff = [
-    ...brokenOffNotes(meant, after, meter),
-    ...(isCutOff ? [] : notesCutByClip(clip, lengthBeats, meant, meter)),
+    ...(isDrums ? [] : brokenOffNotes(meant, after, meter)),
+    ...(isDrums || isCutOff ? [] : notesCutByClip(clip, lengthBeats, meant, meter)),
   ];
   return { operation, after, meter, isCutOff, leftOutCount, brokenOff };
 }
