@@ -350,6 +350,13 @@ it("says when notes reach over the edges of a cut clip, where they are silent", 
     expectedWorkingGeneration: port.getWorkingGeneration(),
   });
   expect(await edit(3, "N: C#3 @3:4 → 8")).not.toHaveProperty("warnings");
+  // The next clip begins there.
+  const whole = { startBeat: 32, contentOffsetBeats: 0, lengthBeats: 16, ravoscript: oneNoteEachBar(4) };
+  await port.applyProjectOperations({
+    operations: [{ type: "clip.update", clipId: testClip(1).id, patch: whole }],
+    expectedWorkingGeneration: port.getWorkingGeneration(),
+  });
+  expect(await edit(4, "N: C#3 @4:4 → 2")).not.toHaveProperty("warnings");
 });
 
 const oneNoteEachBar = (bars: number) => Array.from({ length: bars }, (_, bar) => `N: C4 @${bar + 1}:1 → 1`).join("\n");

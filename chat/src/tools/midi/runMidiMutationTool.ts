@@ -225,9 +225,9 @@ function buildClipEdit(tool: MidiEditTool, operations: readonly unknown[], { cli
     lengthBeats,
   } satisfies ProjectOperation;
   const leftOutCount = edited.split("\n").length - lineMap.size;
-  const isCutOff = lengthBeats < fittingLength;
   // A drum sounds to its end, however short its note.
   const isDrums = trackDeviceKind(track) === "drums";
+  const isCutOff = !isDrums && lengthBeats < fittingLength;
   const brokenOff = [
     ...(isDrums ? [] : brokenOffNotes(meant, after, meter)),
     ...(isDrums || isCutOff ? [] : notesCutByClip(clip, lengthBeats, meant, meter)),
