@@ -159,43 +159,48 @@ it.each([verse, take])(
   },
 );
 
-it.each([verse, take])("tells both also after a conflict in which the user has kept their changes: $name", (clip) => {
-  const { trackId, asset } = clip;
-  const [over, disputed] = [9, 10].map((id) => ({ ...clip, id: testId(id), startBeat: 100 * id }));
-  const putOver = (startBeat: number): ProjectOperation[] => {
-    const place = { trackId, startBeat, lengthBeats: 8 };
-    const room = buildClearSpanOps([clip], place, { tempo: 120, normalize: String, createClipId: () => testId(300) });
-    return [...room.map(withoutGuardVersion), { type: "clip.update", clipId: over!.id, patch: { startBeat } }];
-  };
-  const move = (clipId: string, startBeat: number, expectedVersion?: typeof clip.version): ProjectOperation => ({
-    type: "clip.move",
-    clipId,
-    startBeat,
-    expectedVersion,
-  });
-  const exchange = (theirs: readonly ProjectOperation[], own: readonly ProjectOperation[]) => {
-    const tracks = [testTrack({ trackKind: asset ? "audio" : "midi" })];
-    const seed = testSnapshot({ tracks, clips: [clip, over!, disputed!] }, { tempo: 120 });
-    const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
-    const [here, there] = devices as [SyncedDevice, SyncedDevice];
-    there.edit([...theirs, move(disputed!.id, 1100)], "latest");
-    here.edit([move(disputed!.id, 1200, disputed!.version)]);
-    if (own.length > 0) here.edit(own, "latest");
-    here.edit([move(clip.id, 40)], "latest");
-    there.send();
-    there.receive();
-    here.catchUp();
-    expect(here.isInConflict).toBe(true);
-    const { coveredMoves, shiftedMoves } = here.keepLocal() as RebasedWork;
-    return [coveredMoves, shiftedMoves].map((told) => told?.map(({ name }) => name));
-  };
-  expect(exchange(putOver(14), [])).toEqual([[clip.name], undefined]);
-  expect(exchange([move(clip.id, 10)], putOver(4))).toEqual([undefined, [clip.name]]);
-  expect(exchange([move(clip.id, 10)], [])).toEqual([undefined, undefined]);
-  const { audioState } = clip;
-  const slipped = audioState ? { audioState: { ...audioState, sourceStartSeconds: 2 } } : { contentOffsetBeats: 2 };
-  expect(exchange([{ type: "clip.update", clipId: clip.id, patch: slipped }], [])).toEqual([undefined, undefined]);
-});
+it.each([verse, take])(
+  "tells all that also after a conflict in which the user has kept their changes: $name",
+  (clip) => {
+    const { trackId, asset } = clip;
+    const [over, disputed] = [9, 10].map((id) => ({ ...clip, id: testId(id), startBeat: 100 * id }));
+    const putOver = (startBeat: number): ProjectOperation[] => {
+      const place = { trackId, startBeat, lengthBeats: 8 };
+      const room = buildClearSpanOps([clip], place, { tempo: 120, normalize: String, createClipId: () => testId(300) });
+      return [...room.map(withoutGuardVersion), { type: "clip.update", clipId: over!.id, patch: { startBeat } }];
+    };
+    const move = (clipId: string, startBeat: number, expectedVersion?: typeof clip.version): ProjectOperation => ({
+      type: "clip.move",
+      clipId,
+      startBeat,
+      expectedVersion,
+    });
+    const exchange = (theirs: readonly ProjectOperation[], ...own: readonly ProjectOperation[][]) => {
+      const tracks = [testTrack({ trackKind: asset ? "audio" : "midi" })];
+      const seed = testSnapshot({ tracks, clips: [clip, over!, disputed!] }, { tempo: 120 });
+      const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
+      const [here, there] = devices as [SyncedDevice, SyncedDevice];
+      there.edit([...theirs, move(disputed!.id, 1100)], "latest");
+      here.edit([move(disputed!.id, 1200, disputed!.version)]);
+      for (const ops of own) here.edit(ops, "latest");
+      there.send();
+      there.receive();
+      here.catchUp();
+      expect(here.isInConflict).toBe(true);
+      const { coveredMoves, shiftedMoves, lostTrims } = here.keepLocal() as RebasedWork;
+      return { coveredMoves, shiftedMoves, lostTrims };
+    };
+    const told = [{ id: clip.id, name: clip.name }];
+    const moved = [move(clip.id, 40)];
+    expect(exchange(putOver(14), moved)).toEqual({ coveredMoves: told });
+    expect(exchange([move(clip.id, 10)], putOver(4), moved)).toEqual({ shiftedMoves: told });
+    const cut: ProjectOperation = { type: "clip.split", clipId: clip.id, splitBeat: 12, createdClipId: testId(300) };
+    const { lengthBeats, audioState } = trimClipEndToBeat(clip, 10, 120, { minimumLengthBeats: 1 });
+    const patch = audioState ? { audioState } : { lengthBeats };
+    expect(exchange([cut], [{ type: "clip.update", clipId: clip.id, patch }])).toEqual({ lostTrims: told });
+    for (const theirs of [cut, move(clip.id, 10)]) expect(exchange([theirs], moved)).toEqual({});
+  },
+);
 
 describe.each([verse, take])("what others have trimmed off a clip while a take is put over it: $name", (clip) => {
   const { trackId, asset } = clip;

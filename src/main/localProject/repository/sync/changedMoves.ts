@@ -1,11 +1,5 @@
 import type { ProjectState, RebasedWork, SavedEntity } from "@corvane/agent";
-import {
-  type ClipRecord,
-  clipsOverlap,
-  type EngineProjectSnapshot,
-  findClip,
-  type ProjectTempo,
-} from "@corvane/project-ops";
+import { type ClipRecord, clipsOverlap, type EngineProjectSnapshot, findClip } from "@corvane/project-ops";
 import type { LocalProjectStore } from "../store.ts";
 import { contentStart, isAt, isUpTo, lengthOf, originOf, playSamePart } from "./carriedCuts.ts";
 import { allConfirmedPieces, piecesOf } from "./cutPieces.ts";
@@ -26,17 +20,11 @@ export function findChangedMoves(
   working: EngineProjectSnapshot,
 ): Pick<Required<RebasedWork>, "coveredMoves" | "shiftedMoves"> {
   const { tempo } = working.project;
-  const isInPlace = (clip: ClipRecord, other: ClipRecord) =>
-    clip.trackId === other.trackId && isAt(originOf(clip, tempo), originOf(other, tempo));
-  // What came in during a conflict is confirmed already, but the user has never seen it.
-  const isUnseen = known === confirmed;
-  const seen = isUnseen ? workingSnapshot : known;
   const moves = workingSnapshot.clips.flatMap((moved): Move[] => {
-    const [theirs, left] = [confirmed, working].map((snapshot) => findClip(snapshot, moved.id));
-    if (!theirs || !left) return [];
-    if (isUnseen && (isInPlace(left, theirs) || isAt(lengthOf(moved, tempo), lengthOf(theirs, tempo)))) return [];
-    const found = isUnseen ? movedBack(moved, theirs, tempo) : findClip(known, moved.id);
-    return !found || theirs === found || isInPlace(moved, found) ? [] : [{ moved, found, theirs, left }];
+    const [found, theirs, left] = [known, confirmed, working].map((snapshot) => findClip(snapshot, moved.id));
+    if (!found || !theirs || !left || theirs === found) return [];
+    const isInPlace = moved.trackId === found.trackId && isAt(originOf(moved, tempo), originOf(found, tempo));
+    return isInPlace ? [] : [{ moved, found, theirs, left }];
   });
   /** Others have put something over a part of it in the former place. That part is cut off here, too, where nothing lies over it. */
   function isCovered({ moved, found, theirs, left }: Move): boolean {
@@ -48,7 +36,7 @@ export function findChangedMoves(
       ({ id, trackId, startBeat, lengthBeats }) =>
         !own.has(id) &&
         trackId === found.trackId &&
-        findClip(seen, id)?.startBeat !== startBeat &&
+        findClip(known, id)?.startBeat !== startBeat &&
         clipsOverlap(startBeat, lengthBeats, found.startBeat, lengthOf(found, tempo)),
     );
   }
@@ -64,10 +52,3 @@ export function findChangedMoves(
     moves.filter(isMeant).map(({ moved: { id, name } }): SavedEntity => ({ id, name }));
   return { coveredMoves: named(isCovered), shiftedMoves: named(isShifted) };
 }
-
-/** As it lay where others have it, before they put anything over it. */
-const movedBack = (moved: ClipRecord, theirs: ClipRecord, tempo: ProjectTempo): ClipRecord => ({
-  ...moved,
-  trackId: theirs.trackId,
-  startBeat: originOf(theirs, tempo) + contentStart(moved, tempo),
-});
