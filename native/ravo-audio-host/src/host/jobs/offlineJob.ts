@@ -2,10 +2,13 @@ import {
   type AudioEngineCommandBatch,
   type AudioEngineConfig,
   type PlaybackPlan,
+  SIDECAR_ENGINE_MAX_SYNTH_VOICES,
+  SIDECAR_ENGINE_MAX_VOICES,
   type SynthPatchWire,
   validateAudioEngineCommandBatch,
   validateAudioEngineConfig,
 } from "@corvane/agent/audioEngine";
+import { crowdedKinds } from "../../engine/offline/crowdedKinds.ts";
 import type { OfflineJob } from "../../engine/offline/offlineRun.ts";
 import { preparePlan } from "../../engine/plan/preparePlan.ts";
 import type { InstrumentSample } from "../../sampler/samplerVoice.ts";
@@ -46,13 +49,17 @@ export function offlineJob(
 ): OfflineJob {
   const commands = setupBatch?.commands ?? [];
   if (plan) assertHasSamples(plan, samples, commands);
-  return {
+  const job: OfflineJob = {
     config: { ...config, sampleRate },
     plan: plan ? preparePlan(plan, sampleRate) : null,
     commands,
     samples,
     durationSeconds,
   };
+  if (crowdedKinds(job).size === 0) return job;
+  // While playing, notes have to end early where too many sound at once. A file has the time for all of them.
+  const voices = { maxVoices: SIDECAR_ENGINE_MAX_VOICES, maxSynthVoices: SIDECAR_ENGINE_MAX_SYNTH_VOICES };
+  return { ...job, config: { ...job.config, ...voices } };
 }
 
 /** While playing, a missing sample is only silent. A file that lacks it would pass for the whole song. */
