@@ -1,12 +1,28 @@
-import { CLOUD_COPY_UNAVAILABLE, type RecoveryOutcome, type ResolveConflictInput } from "@corvane/agent";
-import { computeWorkingSnapshotChange } from "@corvane/project-ops";
+import {
+  CLOUD_COPY_UNAVAILABLE,
+  type ProjectState,
+  type RecoveryOutcome,
+  type ResolveConflictInput,
+} from "@corvane/agent";
+import {
+  type ClipRecord,
+  computeWorkingSnapshotChange,
+  type EngineProjectSnapshot,
+  selectById,
+} from "@corvane/project-ops";
+import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+import { loadPendingOperations } from "../operationLog.ts";
 import { projectedState } from "../projectedOutcome.ts";
 import { requireProjectState } from "../projectStateRows.ts";
 import type { LocalProjectStore } from "../store.ts";
+import { findChangedMoves } from "./changedMoves.ts";
 import { clearConflictContext } from "./conflictContext.ts";
 import { discardConflictedOperationsTx, restoreConflictedToPending } from "./conflictedOperations.ts";
+import { findLostInstruments } from "./lostInstruments.ts";
+import { findLostTrims } from "./lostTrims.ts";
+import { findLostWork } from "./lostWork.ts";
 import { recreateMissingFrom } from "./missingFromCloudEntry.ts";
-import { presentNews } from "./pendingRebase.ts";
+import { presentNews, type RebaseNews } from "./pendingRebase.ts";
 import {
   cloudConfirmed,
   confirmCommitted,
@@ -40,6 +56,8 @@ function keepLocalTx(store: LocalProjectStore, { projectId, requestKey }: Resolv
   // Also those that weren't in conflict: made on top of one that was, they may expect versions that now never come.
   forceUnsettledLatest(store, projectId);
   recreateMissingFrom(store, before, confirmedSnapshot, `${requestKey}:recreate`, Date.now());
+  const waiting = loadPendingOperations(store, projectId);
+  const seenRevision = Math.min(before.confirmedRevision, ...waiting.map(({ baseRevision }) => baseRevision));
   const settle = requestKey.endsWith(FORCED_KEY_END) ? settleWhatApplies : settleWithoutLoss;
   const settled = settle(store, before, confirmedSnapshot, "Local changes could not be kept");
   clearConflictContext(store, projectId);
@@ -51,7 +69,34 @@ function keepLocalTx(store: LocalProjectStore, { projectId, requestKey }: Resolv
       before.workingGeneration,
       computeWorkingSnapshotChange(before.workingSnapshot, state.workingSnapshot),
     ),
-    ...presentNews(news),
+    ...presentNews({ ...news, ...findLosses(store, before, state.workingSnapshot, seenRevision) }),
+  };
+}
+
+/** What came in during the conflict is confirmed already, but the user has never seen it: the edits tell how they have found the clips. */
+function findLosses(
+  store: LocalProjectStore,
+  before: ProjectState,
+  working: EngineProjectSnapshot,
+  seenRevision: number,
+): Partial<RebaseNews> {
+  const { projectId, confirmedSnapshot: confirmed, workingSnapshot: shown } = before;
+  const found = new Map<string, ClipRecord>();
+  for (const { metadata } of loadPendingOperations(store, projectId).toReversed()) {
+    const { clips = {} } = readLocalMutationReceipt(metadata)?.revert.beforeSnapshots ?? {};
+    for (const clip of Object.values(clips)) found.set(clip.id, clip);
+  }
+  const known = selectById(
+    shown.clips,
+    confirmed.clips.map(({ id }) => id),
+  );
+  const clips = known.map((clip) => found.get(clip.id) ?? clip);
+  const seen = { workingSnapshot: shown, confirmedSnapshot: { ...confirmed, clips } };
+  return {
+    ...findChangedMoves(store, seen, confirmed, working),
+    lostTrims: findLostTrims(store, seen, working),
+    lostInstruments: findLostInstruments(store, shown, working),
+    lostWork: findLostWork(store, shown, working, seenRevision),
   };
 }
 

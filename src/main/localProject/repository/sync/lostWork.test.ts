@@ -1,4 +1,4 @@
-import type { ProjectOperation } from "@corvane/project-ops";
+import { findClip, type ProjectOperation } from "@corvane/project-ops";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { openTestStore } from "../../testing/openTestStore.ts";
 import { testClip, testId, testSnapshot, testTrack, TRACK_ID as trackId } from "../../testing/projects.ts";
@@ -30,12 +30,14 @@ const turn: ProjectOperation = { type: "effect.setParams", ...reverb, params: { 
 const setUp: ProjectOperation = { type: "effect.setParams", ...reverb, params: { wet: 0.7, size: 1.2 } };
 const remove: ProjectOperation = { type: "effect.remove", ...reverb };
 
+const disputed = testClip({ id: testId(77), name: "Bridge", startBeat: 100 });
+
 function openDevices(count = 2) {
   const track = testTrack({ effects: { insertOrder: ["reverb"], reverb: { enabled: true, wet: 0.3 } } });
   const clip = testClip({ name: "Verse", ravoscript: "N: C4 @1:1 → 1\nN: D4 @1:2 → 1\nN: E4 @1:3 → 1" });
   const target = { kind: "track", trackId, param: "pan" } as const;
   const lane = { id: laneId, trackId, target, enabled: true, points: [{ timeBeats: 0, value: 0 }] };
-  const seed = testSnapshot({ tracks: [track], clips: [clip], automationLanes: [lane] });
+  const seed = testSnapshot({ tracks: [track], clips: [clip, disputed], automationLanes: [lane] });
   const stores = Array.from({ length: count }, openTestStore);
   return connectDevices(stores, seed).devices as [SyncedDevice, SyncedDevice, ...SyncedDevice[]];
 }
@@ -94,13 +96,26 @@ it.each<[string, ProjectOperation, ProjectOperation[], string?]>([
   ["no tempo that others have set as well", set({ tempo: 100 }), [set({ tempo: 100 })]],
   ["a time signature", set({ timeSignature: "3/4" }), [set({ timeSignature: "6/8" })], "timeSignature 3/4"],
 ])("tells whoever has changed %s", (_, mine, theirs, lost) => {
-  const [here, there] = openDevices();
-  here.edit([mine], "latest");
-  for (const op of theirs) there.edit([op], "latest");
-  vi.setSystemTime(Date.now() + 60_000);
-  exchange(here, there, here, there);
-  const names = toldOf(here).map(({ kind, name }) => `${kind} ${name}`);
-  expect([names, toldOf(there)]).toEqual([lost ? [lost] : [], []]);
+  const tellAfter = (isConflict: boolean) => {
+    const [here, there] = openDevices();
+    here.edit([mine], "latest");
+    for (const op of theirs) there.edit([op], "latest");
+    vi.setSystemTime(Date.now() + 60_000);
+    exchange(here);
+    if (isConflict) there.edit([{ type: "clip.move", clipId: disputed.id, startBeat: 110 }], "latest");
+    exchange(there);
+    if (isConflict) {
+      const { version } = findClip(here.state.workingSnapshot, disputed.id)!;
+      here.edit([{ type: "clip.move", clipId: disputed.id, startBeat: 120, expectedVersion: version }]);
+      here.catchUp();
+      expect(here.isInConflict).toBe(true);
+      here.keepLocal();
+    }
+    exchange(here, there);
+    return [toldOf(here).map(({ kind, name }) => `${kind} ${name}`), toldOf(there)];
+  };
+  const told = [lost ? [lost] : [], []];
+  expect([false, true].map(tellAfter)).toEqual([told, told]);
 });
 
 it("tells of an edit that was made right before the connection came back, too", () => {

@@ -9,22 +9,19 @@ import {
   type SavedEntity,
 } from "@corvane/agent";
 import {
-  type ClipRecord,
   confirmedRevision,
   createdIds,
   EMPTY_PROJECT_PROJECTION_CHANGE,
   type EngineProjectSnapshot,
   findClip,
   type ProjectOperation,
-  selectById,
   TARGET_KIND_ORDER,
   targetsOf,
   valuesEqual,
 } from "@corvane/project-ops";
-import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { reconcileSnapshotAssets } from "../assets/reconcileSnapshotAssets.ts";
 import { GUARD_POLICY_METADATA_KEY } from "../edits/guardPolicy.ts";
-import { findOperationByClientOpId, loadPendingOperations, loadPendingOperationsForFold } from "../operationLog.ts";
+import { findOperationByClientOpId, loadPendingOperationsForFold } from "../operationLog.ts";
 import { projectedState } from "../projectedOutcome.ts";
 import { generationAfterReplay } from "../projectState.ts";
 import { requireProjectState, writeProjectState } from "../projectStateRows.ts";
@@ -38,10 +35,8 @@ import { markOwnOperationConfirmed } from "./acceptedOperations.ts";
 import type { SavedWork } from "./carriedEntry.ts";
 import { findWrittenClips } from "./carriedNotes.ts";
 import { rememberCarried } from "./carriedReceipts.ts";
-import { findChangedMoves } from "./changedMoves.ts";
 import { findHiddenNotes } from "./hiddenNotes.ts";
 import { takesClipBack } from "./keptWork.ts";
-import { findLostTrims } from "./lostTrims.ts";
 import { type OwnTracks, onTracksOfTheirOwn, opsMakingRoom, partThatApplies, tracksForOthers } from "./ownTrack.ts";
 import {
   allSaved,
@@ -168,32 +163,7 @@ export function settleWorking(
   rememberCarried(store, confirmed);
   takeInCloudName(store, before.confirmedSnapshot, confirmed);
   reconcileSnapshotAssets(store, confirmed, now);
-  const seen = asLastSeen(store, before, confirmed);
-  const news = {
-    ...rebase.news,
-    ...findHiddenNotes(before, confirmed, workingSnapshot),
-    ...findChangedMoves(store, seen, confirmed, workingSnapshot),
-    lostTrims: findLostTrims(store, seen, workingSnapshot),
-  };
-  return { state, news };
-}
-
-/**
- * What came in during a conflict is confirmed already, but the user has never seen it. The clips that they have changed since are
- * in the edits as they found them.
- */
-function asLastSeen(store: LocalProjectStore, before: ProjectState, confirmed: EngineProjectSnapshot): ProjectState {
-  if (before.confirmedSnapshot !== confirmed) return before;
-  const found = new Map<string, ClipRecord>();
-  for (const { metadata } of loadPendingOperations(store, before.projectId).toReversed()) {
-    const { clips = {} } = readLocalMutationReceipt(metadata)?.revert.beforeSnapshots ?? {};
-    for (const clip of Object.values(clips)) found.set(clip.id, clip);
-  }
-  const known = selectById(
-    before.workingSnapshot.clips,
-    confirmed.clips.map(({ id }) => id),
-  );
-  return { ...before, confirmedSnapshot: { ...confirmed, clips: known.map((clip) => found.get(clip.id) ?? clip) } };
+  return { state, news: { ...rebase.news, ...findHiddenNotes(before, confirmed, workingSnapshot) } };
 }
 
 interface PartlySettledProject extends SettledProject {
