@@ -490,8 +490,15 @@ function tryPending(
     confirmed,
     [...carried.values()].flatMap(({ ops }) => ops),
   );
+  // And what only lacks a clip that both have deleted: all else that it is about is there, and doesn't fit.
+  const hasAll = ({ ops }: LocalProjectOperation) => {
+    const edits = ops.filter((op) => !isDeletion(op));
+    return edits.length > 0 && edits.flatMap(targetsOf).every((target) => exists(confirmed, target));
+  };
   const displaced = new Set(
-    [...entriesGone(outcome)].filter(({ id, ops }) => (carried.get(id)?.ops ?? ops).some(makesClip)),
+    [...entriesGone(outcome)].filter(
+      (entry) => (carried.get(entry.id)?.ops ?? entry.ops).some(makesClip) || hasAll(entry),
+    ),
   );
   if (displaced.size > 0) {
     outcome = rebasePendingEntries(confirmed, pending, {
