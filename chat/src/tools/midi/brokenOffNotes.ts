@@ -60,7 +60,7 @@ export function notesCutByClip(clip: ClipRecord, lengthBeats: number, meant: str
       : []),
     ...(missed(is.behind - was.behind)
       ? [
-          `Notes break off at the clip's end, at ${placeOf(startBeat + lengthBeats)}. To hold them longer, first delete what the text has behind that, and then resize the clip.`,
+          `Notes break off at the clip's end, at ${placeOf(startBeat + lengthBeats)}. To hold them longer, first delete what the text has behind that, then lengthen again those notes that it had ended, and resize the clip.`,
         ]
       : []),
   ];

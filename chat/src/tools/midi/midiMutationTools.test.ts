@@ -331,13 +331,16 @@ it("says when notes reach over the edges of a cut clip, where they are silent", 
     return run(editRavoscriptToolEntry, [{ op: "replace", oldText, newText }], (await inspect()).data.baseSnapshot);
   };
   // The clip begins with bar 10, and ends with bar 11.
-  const brokenOff = [expect.stringMatching(/^Notes break off at the clip's end, at 12:1 in the song: /)];
+  const brokenOff = [
+    expect.stringMatching(/^Notes break off at the clip's end, at 12:1 in .* lengthen again those notes/),
+  ];
   expect(await edit(3, "N: C4 @3:1 → 4")).not.toHaveProperty("warnings");
   expect(await edit(3, "N: D4 @3:1 → 7")).toHaveProperty("warnings", brokenOff);
   expect(await edit(3, "N: E4 @3:1 → 7 ~80")).not.toHaveProperty("warnings");
-  // What was cut off goes on with the same note.
+  // What was cut off goes on with the same note, and ends it in the text: it is still short when that is gone.
   await edit(4, "N: E4 @4:1 → 4");
   expect(await edit(3, "N: E4 @3:1 → 8")).toHaveProperty("warnings", brokenOff);
+  expect(textOf(1)).toContain("N: E4 @3:1 → 4");
   const struckLater = [
     expect.stringMatching(/^Notes that begin before the clip's start are struck there, at 10:1 in /),
   ];
