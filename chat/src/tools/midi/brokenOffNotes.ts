@@ -3,6 +3,8 @@ import type { ClipRecord } from "@corvane/project-ops";
 
 /** A shorter pause passes for the end of the note. */
 const HEARD_PAUSE_BEATS = 0.25;
+/** Where a clip is cut, it doesn't play a held note of which less than this lies on its side. */
+const SHORTEST_PART_BEATS = 1 / 8;
 const MAX_TOLD = 5;
 
 /**
@@ -39,26 +41,29 @@ export function brokenOffNotes(meant: string, written: string, timeSignature: st
 export function notesCutByClip(clip: ClipRecord, lengthBeats: number, meant: string, timeSignature: string): string[] {
   const { startBeat, contentOffsetBeats: start } = clip;
   const end = start + lengthBeats;
-  const missed = (beats: number) => (beats > HEARD_PAUSE_BEATS ? beats : 0);
+  const furthestFirst = (beats: number[]) => beats.sort((one, other) => other - one);
   const silentBeats = (script: string) => {
-    const silent = { before: 0, behind: 0 };
-    for (const { startBeats, durationBeats } of notesOf(script, timeSignature)) {
-      if (startBeats >= end || startBeats + durationBeats <= start) continue;
-      silent.before += missed(start - startBeats);
-      silent.behind += missed(startBeats + durationBeats - end);
-    }
-    return silent;
+    const played = notesOf(script, timeSignature)
+      .map(({ startBeats, durationBeats }) => ({ from: startBeats, to: startBeats + durationBeats }))
+      .filter(({ from, to }) => Math.min(to, end) - Math.max(from, start) >= SHORTEST_PART_BEATS);
+    return {
+      before: furthestFirst(played.map(({ from }) => Math.max(0, start - from))),
+      behind: furthestFirst(played.map(({ to }) => Math.max(0, to - end))),
+    };
   };
   const [was, is] = [silentBeats(clip.ravoscript), silentBeats(meant)];
+  // Note by note: when a chord is quantized, what its notes are moved by would add up.
+  const reachFurther = (edge: "before" | "behind") =>
+    is[edge].some((beats, index) => beats - (was[edge][index] ?? 0) > HEARD_PAUSE_BEATS);
   const placeOf = (beat: number) =>
     `${beatsToBarBeat(beat, timeSignature)} in the song: it plays only a part of its text`;
   return [
-    ...(missed(is.before - was.before)
+    ...(reachFurther("before")
       ? [
           `Notes that begin before the clip's start are struck there, at ${placeOf(startBeat)}. To hear them earlier, make room before the clip, then move it to an earlier startBeat with a contentOffsetBeats less by as much, and resize it.`,
         ]
       : []),
-    ...(missed(is.behind - was.behind)
+    ...(reachFurther("behind")
       ? [
           `Notes break off at the clip's end, at ${placeOf(startBeat + lengthBeats)}. To hold them longer, first delete what the text has behind that, then lengthen again those notes that it had ended, and resize the clip.`,
         ]

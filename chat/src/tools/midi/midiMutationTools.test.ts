@@ -362,6 +362,26 @@ it("says when notes reach over the edges of a cut clip, where they are silent", 
   expect(await edit(4, "N: C#3 @4:4 → 2")).not.toHaveProperty("warnings");
 });
 
+it.each([
+  [
+    "loosened on the bars where it was cut",
+    ["1:1", "2:1", "3:1", "4:1"],
+    { op: "humanize", seed: 1, timingBeats: 0.05, velocityAmount: 8 },
+  ],
+  ["put on a beat from which they ring on over its end", ["1:1", "3:2.9"], { op: "quantize", gridBeats: 1 }],
+])("doesn't say that a cut clip breaks off chords that are only %s", async (_, places, operation) => {
+  const chords = places.flatMap((place) => ["C4", "E4", "G4"].map((pitch) => `N: ${pitch} @${place} → 4`));
+  const patch = { contentOffsetBeats: 4, lengthBeats: 8, ravoscript: chords.join("\n") };
+  await port.applyProjectOperations({
+    operations: [{ type: "clip.update", clipId: testClip(1).id, patch }],
+    expectedWorkingGeneration: port.getWorkingGeneration(),
+  });
+  const operations = [{ ...operation, target: { kind: "all" } }];
+  const edited = await run(transformMidiToolEntry, operations, (await inspect()).data.baseSnapshot);
+  expect(edited).toHaveProperty("changedBars");
+  expect(edited).not.toHaveProperty("warnings", expect.arrayContaining([expect.stringMatching(/^Notes /)]));
+});
+
 const oneNoteEachBar = (bars: number) => Array.from({ length: bars }, (_, bar) => `N: C4 @${bar + 1}:1 → 1`).join("\n");
 function write(ravoscript: string, lengthBeats = 4) {
   const { id: clipId, version: expectedVersion } = testClip(1);
