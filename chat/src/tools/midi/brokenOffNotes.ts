@@ -1,4 +1,4 @@
-import { beatsToBarBeat, parseRavoScriptLine, resolveMeter } from "@corvane/midi-shared";
+import { beatsToBarBeat, parseRavoScriptLine, resolveMeter, TEXT_ROUNDING_BEATS } from "@corvane/midi-shared";
 import type { ClipRecord } from "@corvane/project-ops";
 
 /** A shorter pause passes for the end of the note. */
@@ -6,6 +6,8 @@ const HEARD_PAUSE_BEATS = 0.25;
 /** Where a clip is cut, it doesn't play a held note of which less than this lies on its side. */
 const SHORTEST_PART_BEATS = 1 / 8;
 const MAX_TOLD = 5;
+
+export const BROKEN_OFF_BY_NEXT_CLIP = "Notes break off at the clip's end: the track's next clip begins there.";
 
 /**
  * The lines of held notes that fall silent where another one of their pitch ends: a clip holds no two of them at once, so
@@ -38,7 +40,12 @@ export function brokenOffNotes(meant: string, written: string, timeSignature: st
  * Says when an edit has notes reach further over the edges of their clip, where they are silent. A clip that was cut
  * doesn't grow for its notes, since what was cut off would sound again.
  */
-export function notesCutByClip(clip: ClipRecord, lengthBeats: number, meant: string, timeSignature: string): string[] {
+export function notesCutByClip(
+  clip: ClipRecord,
+  { lengthBeats, nextStartBeat }: { readonly lengthBeats: number; readonly nextStartBeat: number },
+  meant: string,
+  timeSignature: string,
+): string[] {
   const { startBeat, contentOffsetBeats: start } = clip;
   const end = start + lengthBeats;
   const furthestFirst = (beats: number[]) => beats.sort((one, other) => other - one);
@@ -65,7 +72,9 @@ export function notesCutByClip(clip: ClipRecord, lengthBeats: number, meant: str
       : []),
     ...(reachFurther("behind")
       ? [
-          `Notes break off at the clip's end, at ${placeOf(startBeat + lengthBeats)}. To hold them longer, first delete what the text has behind that, then lengthen again those notes that it had ended, and resize the clip.`,
+          nextStartBeat - startBeat - lengthBeats < TEXT_ROUNDING_BEATS
+            ? BROKEN_OFF_BY_NEXT_CLIP
+            : `Notes break off at the clip's end, at ${placeOf(startBeat + lengthBeats)}. To hold them longer, first delete what the text has behind that, then lengthen again those notes that it had ended, and resize the clip.`,
         ]
       : []),
   ];

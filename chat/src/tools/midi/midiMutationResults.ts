@@ -28,8 +28,6 @@ interface CommittedClipEdit {
   readonly isOutsideSolo: boolean;
   readonly after: string;
   readonly lengthBeats: number;
-  /** The next clip begins before its last notes end. */
-  readonly isCutOff: boolean;
   /** Notes that the clip can't hold beside others of their pitch. */
   readonly leftOutCount: number;
   /** What is said of notes that others of their pitch, or the clip's edges, cut short. */
@@ -48,7 +46,7 @@ const REINSPECT = ". Re-inspect before further MIDI edits.";
 
 /** With the token for the next edit. */
 export async function committedMidiResult(tool: MidiEditTool, edit: CommittedClipEdit): Promise<MidiMutationExtras> {
-  const { projectId, clip, track, meter, after, lengthBeats, isCutOff, leftOutCount, version, isPartlyRead } = edit;
+  const { projectId, clip, track, meter, after, lengthBeats, leftOutCount, version, isPartlyRead } = edit;
   const names = { trackName: track.name, clipName: clip.name };
   const sourceDiff = diffClipSource(clip.ravoscript, after);
   const summary = summarizeClipEdit(tool, names, sourceDiff);
@@ -57,7 +55,6 @@ export async function committedMidiResult(tool: MidiEditTool, edit: CommittedCli
   const warnings = [
     ...edit.overfull,
     ...(lengthBeats > clip.lengthBeats ? [`The clip has grown to ${lengthBeats} beats, to hold its notes.`] : []),
-    ...(isCutOff ? ["Notes break off at the clip's end: the track's next clip begins there."] : []),
     ...(leftOutCount > 0 ? [leftOutText(leftOutCount)] : []),
     ...edit.brokenOff,
     ...edit.besideBeats,

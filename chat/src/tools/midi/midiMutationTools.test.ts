@@ -346,6 +346,13 @@ it("says when notes reach over the edges of a cut clip, where they are silent", 
   ];
   expect(await edit(2, "N: C4 @1:4.5 → 1.5")).toHaveProperty("warnings", struckLater);
 
+  // Where the next clip begins, it can't be resized.
+  await port.applyProjectOperations({
+    operations: [{ type: "clip.update", clipId: testClip(1).id, patch: { startBeat: 40 } }],
+    expectedWorkingGeneration: port.getWorkingGeneration(),
+  });
+  expect(await edit(3, "N: F4 @3:1 → 8")).toHaveProperty("warnings", [expect.stringMatching(/next clip begins there/)]);
+
   // A drum sounds on.
   const trackId = testTrack(1).id;
   await port.applyProjectOperations({

@@ -30,7 +30,7 @@ import { type ReceiptOutcome, stateAfterCommit } from "../results/receiptNames.t
 import { throwIfToolCancelled } from "../toolCancellation.ts";
 import { buildToolProjectState } from "../toolProjectState.ts";
 import { type BaseSnapshotClaims, verifyBaseSnapshot } from "./baseSnapshots.ts";
-import { brokenOffNotes, notesCutByClip } from "./brokenOffNotes.ts";
+import { BROKEN_OFF_BY_NEXT_CLIP, brokenOffNotes, notesCutByClip } from "./brokenOffNotes.ts";
 import { editablePart, inBarOrder } from "./clipTextWindow.ts";
 import { throwMidiMutationError } from "./midiMutationError.ts";
 import {
@@ -87,11 +87,7 @@ export async function runMidiMutationTool(
     throwMidiMutationError(PARTLY_READ, "PATCH_FAILED");
   }
   const { clip, track, state } = verified;
-  const { operation, after, meter, isCutOff, leftOutCount, brokenOff } = buildClipEdit(
-    tool,
-    input.operations,
-    verified,
-  );
+  const { operation, after, meter, leftOutCount, brokenOff } = buildClipEdit(tool, input.operations, verified);
   applyProjectOperations(state, [operation]);
 
   throwIfToolCancelled(isCurrent);
@@ -115,7 +111,6 @@ export async function runMidiMutationTool(
       meter,
       after,
       lengthBeats: operation.lengthBeats,
-      isCutOff,
       leftOutCount,
       brokenOff,
       besideBeats: notesBesideBeats(input.operations, clip),
@@ -216,7 +211,8 @@ function buildClipEdit(tool: MidiEditTool, operations: readonly unknown[], { cli
     isWhole ? SHORTEST_EDITED_PIECE_BEATS : undefined,
   );
   const fittingLength = lengthAfterScriptEdit(clip, clip.ravoscript, after, meter);
-  const lengthBeats = Math.min(fittingLength, Math.max(clip.lengthBeats, nextClipStart(clip, state) - clip.startBeat));
+  const nextStartBeat = nextClipStart(clip, state);
+  const lengthBeats = Math.min(fittingLength, Math.max(clip.lengthBeats, nextStartBeat - clip.startBeat));
   const operation = {
     type: "clip.content.replace" as const,
     clipId: clip.id,
@@ -226,13 +222,16 @@ function buildClipEdit(tool: MidiEditTool, operations: readonly unknown[], { cli
   } satisfies ProjectOperation;
   const leftOutCount = edited.split("\n").length - lineMap.size;
   // A drum sounds to its end, however short its note.
-  const isDrums = trackDeviceKind(track) === "drums";
-  const isCutOff = !isDrums && lengthBeats < fittingLength;
-  const brokenOff = [
-    ...(isDrums ? [] : brokenOffNotes(meant, after, meter)),
-    ...(isDrums || isCutOff ? [] : notesCutByClip(clip, lengthBeats, meant, meter)),
-  ];
-  return { operation, after, meter, isCutOff, leftOutCount, brokenOff };
+  const brokenOff =
+    trackDeviceKind(track) === "drums"
+      ? []
+      : [
+          ...(lengthBeats < fittingLength
+            ? [BROKEN_OFF_BY_NEXT_CLIP]
+            : notesCutByClip(clip, { lengthBeats, nextStartBeat }, meant, meter)),
+          ...brokenOffNotes(meant, after, meter),
+        ];
+  return { operation, after, meter, leftOutCount, brokenOff };
 }
 
 /** Infinite behind the track's last clip. */
