@@ -160,12 +160,12 @@ it("brings the instruments that a file names; where that fails, what is here pla
     (await chooseDevices([...parts, ...drums], { mayDownload })).map((device) => device?.instrumentId);
   const starters = ["AcousticDrumKit", "AcousticDrumKit"];
   const kits = ["StandardKit1", "BrushKit"];
-  expect(await chosen(false)).toEqual([undefined, "Grand", undefined, undefined, "Grand", ...starters]);
+  // Nothing is like a flute: its track names it, which the studio then offers to download.
+  expect(await chosen(false)).toEqual(["Flute", "Grand", "Flute", undefined, "Grand", ...starters]);
   expect(install).not.toHaveBeenCalled();
   expect(await chosen(true)).toEqual(["Flute", "Grand", "Flute", undefined, "Grand", ...kits]);
   expect(install.mock.calls.map(([id]) => id)).toEqual(["Flute", "Harpsichord", ...kits]);
   here.clear();
-  // With nothing here at all, the tracks name what the studio then offers to download.
   expect(await chosen(false)).toEqual(["Flute", "Harpsichord", "Flute", undefined, "Grand", ...kits]);
 });
 

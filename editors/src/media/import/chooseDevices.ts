@@ -22,7 +22,7 @@ const OTHER_KITS: Readonly<Record<string, string>> = {
 /** A download that fails mostly does so at once. What takes longer is on its way, and playing waits for it. */
 const LONGEST_WAIT_MS = 3000;
 
-/** Which families can stand in for one of which nothing is here. For organs and flutes that is a sine wave. */
+/** Which families can stand in for one of which nothing is here. For organs and flutes there is none. */
 const KIN: Partial<Record<GmInstrumentCategory, readonly GmInstrumentCategory[]>> = {
   chromaticPercussion: ["piano"],
   strings: ["ensemble"],
@@ -56,14 +56,13 @@ export async function chooseDevices(
   }
   const melodic = presets.filter(({ deviceKind }) => deviceKind !== "drums");
   const coming = melodic.filter(({ id }) => isComing(instrumentBaseId(id)));
-  // Where nothing is here to stand in, the tracks name what they lack: the studio tells of it, and offers to download it.
-  const playing = coming.length > 0 ? coming : melodic;
   return parts.map(({ instrument, percussion }) => {
     if (percussion) {
       const kit = OTHER_KITS[instrument] ?? FULL_KIT;
       return resolveInstrumentAssignment([kit, FULL_KIT, STARTER_KIT].find(isComing) ?? kit, "drums");
     }
-    const preset = nearestPreset(instrument || UNNAMED, playing);
+    // Where nothing is here to stand in, a track names what it lacks: the studio tells of it, and offers to download it.
+    const preset = nearestPreset(instrument || UNNAMED, coming) ?? nearestPreset(instrument || UNNAMED, melodic);
     return preset && resolveInstrumentAssignment(preset.id, preset.deviceKind);
   });
 }
