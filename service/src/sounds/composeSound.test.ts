@@ -14,3 +14,16 @@ it.each([
     );
   expect(eighthsOf("a beat of kick and snare")).toEqual([kicks, snares]);
 });
+
+it.each([
+  ["a pad that swells", "a swelling pad"],
+  ["an upbeat piano", "a piano"],
+  ["subtle bells", "bells"],
+  ["a bass that leaves room for the kick drum", "a bass"],
+  ["a drum beat that rolls", "a drum beat"],
+  ["just the hi-hats", "hat"],
+  ["an 808 kick", "kick"],
+])("takes %j for %j", (prompt, meant) => {
+  const music = { seconds: 4, tempoBpm: 60, chance: 0, beatsPerBar: 4, eighthsPerFeltBeat: 2 } as const;
+  expect(composeSound({ prompt, ...music })).toEqual(composeSound({ prompt: meant, ...music }));
+});

@@ -52,13 +52,18 @@ export const CATEGORY_NOTES: Readonly<Record<Category, number>> = {
 };
 
 const CATEGORY_WORDS: readonly (readonly [RegExp, Category])[] = [
-  [/bass|sub|808/i, "bass"],
+  [/bass|\bsub\b|808/i, "bass"],
   [/pad|string|choir|ambient|drone|chord/i, "pad"],
-  [/pluck|arp|harp|guitar|marimba/i, "pluck"],
-  [/piano|keys|organ|rhodes|bell/i, "keys"],
-  [/riser|sweep|noise|impact|wind|whoosh|fx|vinyl|crackle/i, "fx"],
+  [/pluck|\barp|\bharp|guitar|marimba/i, "pluck"],
+  [/piano|keys|\borgans?\b|rhodes|bell/i, "keys"],
+  [/riser|sweep|noise|impact|\bwind\b|whoosh|fx|vinyl|crackle/i, "fx"],
 ];
-const DRUM_WORDS = /drum|beat|kick|snare|hat|clap|percussion|groove|break/i;
+/** A pad "that" swells isn't a hi-hat, and an "upbeat" piano no beat. */
+const HAT_WORDS = /\b(?:hi-?)?hats?\b/i;
+const DRUM_WORDS = new RegExp(
+  String.raw`(\bthe )?(?:(?:kick|snare)(?: ?drum)?|drum|clap|percussion|groove\b|${HAT_WORDS.source}|\b(?:back|break|heart)?beats?\b|\bbreaks?\b)`,
+  "gi",
+);
 
 const COLOURS: readonly (readonly [RegExp, SynthPatchUpdate])[] = [
   [/dark|warm|soft|mellow|muffled|lo-?fi/i, { filter: { enabled: true, cutoffHz: 900 } }],
@@ -71,8 +76,11 @@ const COLOURS: readonly (readonly [RegExp, SynthPatchUpdate])[] = [
 
 export function composeSound(wanted: WantedSound): Part[] {
   const { prompt, seconds, note, chance } = wanted;
-  if (note === undefined && DRUM_WORDS.test(prompt)) return drumBeat(wanted);
-  const category = wanted.category ?? CATEGORY_WORDS.find(([words]) => words.test(prompt))?.[1] ?? "lead";
+  const named = wanted.category ?? CATEGORY_WORDS.find(([words]) => words.test(prompt))?.[1];
+  // A bass that leaves room for "the kick" goes with one that the song has.
+  const isDrums = [...prompt.matchAll(DRUM_WORDS)].some(([, the]) => !named || !the);
+  if (note === undefined && isDrums) return drumBeat(wanted);
+  const category = named ?? "lead";
   const patch = COLOURS.filter(([words]) => words.test(prompt)).reduce(
     (made, [, colour]) => mergeSynthPatch(made, colour),
     copySynthFactoryPresetPatch(PRESETS[category]),
@@ -148,7 +156,8 @@ const HAT = struck(
 
 function drumBeat({ prompt, seconds, tempoBpm, beatsPerBar, eighthsPerFeltBeat: felt, chance }: WantedSound): Part[] {
   const beat = 60 / tempoBpm;
-  const only = ["kick", "snare", "hat"].filter((name) => prompt.toLowerCase().includes(name));
+  const words = { kick: /kick/i, snare: /snare/i, hat: HAT_WORDS };
+  const only = Object.entries(words).flatMap(([name, word]) => (word.test(prompt) ? name : []));
   const hits = (pitch: number, isHit: (eighth: number) => boolean) =>
     Array.from({ length: Math.ceil((seconds / beat) * 2) }, (_, eighth) => eighth)
       .filter((eighth) => isHit(eighth % (beatsPerBar * 2)))
