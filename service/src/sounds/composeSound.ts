@@ -42,7 +42,7 @@ const PRESETS: Readonly<Record<Category, string>> = {
   keys: SYNTH_FACTORY_KEYS_POLY_ID,
   fx: SYNTH_FACTORY_FX_NOISE_ID,
 };
-export const CATEGORY_NOTES: Readonly<Record<Category, number>> = {
+const CATEGORY_NOTES: Readonly<Record<Category, number>> = {
   bass: 36,
   lead: 72,
   pad: 60,

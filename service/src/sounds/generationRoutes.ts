@@ -16,11 +16,13 @@ import { sendJson } from "../http/httpServer.ts";
 import { Refusal } from "../http/refusal.ts";
 import { readJson } from "../http/requestBody.ts";
 import { type Handler, type Route, route } from "../http/router.ts";
-import { CATEGORY_NOTES, composeSound, type WantedSound } from "./composeSound.ts";
+import { composeSound, type WantedSound } from "./composeSound.ts";
 import { openOfflineRenderer } from "./offlineRenderer.ts";
 import { normalized, wavFile } from "./wavFile.ts";
 
 const MAX_SEED = 2 ** 31;
+/** The studio takes a sound for this note where no other was asked for. */
+const DEFAULT_ROOT_MIDI_NOTE = 60;
 
 type LoopBars = Parameters<typeof deriveLoopGenerationTiming>[0]["bars"];
 
@@ -35,7 +37,7 @@ export function generationRoutes(forUsers: ForUsers): Route[] {
             request,
             oneShotGenerationRequestSchema,
           );
-          const note = rootMidiNote ?? CATEGORY_NOTES[category];
+          const note = rootMidiNote ?? DEFAULT_ROOT_MIDI_NOTE;
           const seconds = durationMs / 1000;
           const music = { tempoBpm: 120, beatsPerBar: 4, eighthsPerFeltBeat: 2 } as const;
           return generate("one_shot", { prompt, category, seconds, note, ...music });

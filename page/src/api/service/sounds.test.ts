@@ -52,6 +52,16 @@ it.each([
   expect(loudness).toBeGreaterThan(500);
 });
 
+it("plays a one-shot at the note that the studio takes it for", { timeout: 120_000 }, async () => {
+  const bass = async (fields: object) => {
+    const { body } = await generate("one-shot", { prompt: "x", category: "bass", durationMs: 1000, ...fields });
+    return soundGenerationHttpSuccessSchema.parse(body).sha256;
+  };
+  const middleC = await bass({ rootMidiNote: 60 });
+  expect(await bass({})).toBe(middleC);
+  expect(await bass({ rootMidiNote: 36 })).not.toBe(middleC);
+});
+
 it.each([
   [400, "CONTENT_REJECTED", { prompt: "x", bars: 3 }],
   [400, "CONTENT_REJECTED", { prompt: "x", bars: 8, generationContext: { ...context, tempoBpm: 50 } }],
