@@ -27,3 +27,15 @@ it.each([
   const music = { seconds: 4, tempoBpm: 60, chance: 0, beatsPerBar: 4, eighthsPerFeltBeat: 2 } as const;
   expect(composeSound({ prompt, ...music })).toEqual(composeSound({ prompt: meant, ...music }));
 });
+
+it.each([
+  ["F#/G♭ Minor", "1 2 4 6 8 9 11"],
+  ["A#/B♭ Major", "0 2 3 5 7 9 10"],
+  ["C Dorian", "0 2 3 5 7 9 10"],
+  ["C Mixolydian", "0 2 4 5 7 9 10"],
+])("plays chords of the song's key, %s", (key, notes) => {
+  const music = { seconds: 16, tempoBpm: 60, chance: 0, beatsPerBar: 4, eighthsPerFeltBeat: 2 } as const;
+  const [{ events }] = composeSound({ prompt: "piano", key, ...music });
+  const played = new Set(events.map((event) => (event.kind === "synth" ? event.pitch % 12 : event)));
+  expect([...played].sort((one, other) => Number(one) - Number(other)).join(" ")).toBe(notes);
+});

@@ -1,3 +1,4 @@
+import { SCALES } from "@corvane/agent-contracts";
 import {
   copySynthFactoryPresetPatch,
   DEFAULT_SYNTH_PATCH,
@@ -107,8 +108,10 @@ function phrase(
   choice: number,
 ): SynthNote[] {
   const beat = 60 / tempoBpm;
-  const [, name = "A", quality = ""] = /^([A-G](?:#|b)?)\s*(.*)$/.exec(key.trim()) ?? [];
-  const scale = /^(m(?!aj)|min)/i.test(quality) || key === "" ? MINOR : MAJOR;
+  // A black key has both of its names in a song's settings, as in "F#/G♭ Minor".
+  const [, name = "A", quality = ""] = /^([A-G](?:#|b)?)(?:\/\S+)?\s*(.*)$/.exec(key.trim()) ?? [];
+  const seven = SCALES.find(({ name, intervals }) => intervals.length === 7 && name === quality)?.intervals;
+  const scale = seven ?? (/^(m(?!aj)|blues)/i.test(quality) || key === "" ? MINOR : MAJOR);
   const root = CATEGORY_NOTES[category] + NOTES.indexOf(FLATS[name] ?? name) - (category === "lead" ? 12 : 0);
   const pitch = (step: number) => root + scale[step % 7] + 12 * Math.floor(step / 7);
   const bars = Math.ceil(seconds / (beat * beatsPerBar));
