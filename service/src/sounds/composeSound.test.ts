@@ -23,6 +23,9 @@ it.each([
   ["a drum beat that rolls", "a drum beat"],
   ["just the hi-hats", "hat"],
   ["an 808 kick", "kick"],
+  ["a pad, no drums", "a pad"],
+  ["a melody without drums or bass", "a melody"],
+  ["a drum beat without hats", "a beat of kick and snare"],
 ])("takes %j for %j", (prompt, meant) => {
   const music = { seconds: 4, tempoBpm: 60, chance: 0, beatsPerBar: 4, eighthsPerFeltBeat: 2 } as const;
   expect(composeSound({ prompt, ...music })).toEqual(composeSound({ prompt: meant, ...music }));

@@ -75,8 +75,12 @@ const COLOURS: readonly (readonly [RegExp, SynthPatchUpdate])[] = [
   [/short|tight|staccato|punchy/i, { amp: { envelope: { decayMs: 180, sustain: 0, releaseMs: 80 } } }],
 ];
 
+/** Such as "no drums", or "without kick or bass". */
+const UNWANTED = /\b(?:no|without)(?: any| an?| the)? [\w-]+(?: (?:or|nor) [\w-]+)*/gi;
+
 export function composeSound(wanted: WantedSound): Part[] {
-  const { prompt, seconds, note, chance } = wanted;
+  const { seconds, note, chance } = wanted;
+  const prompt = wanted.prompt.replace(UNWANTED, "");
   const named = wanted.category ?? CATEGORY_WORDS.find(([words]) => words.test(prompt))?.[1];
   // A bass that leaves room for "the kick" goes with one that the song has.
   const isDrums = [...prompt.matchAll(DRUM_WORDS)].some(([, the]) => !named || !the);
@@ -159,8 +163,10 @@ const HAT = struck(
 
 function drumBeat({ prompt, seconds, tempoBpm, beatsPerBar, eighthsPerFeltBeat: felt, chance }: WantedSound): Part[] {
   const beat = 60 / tempoBpm;
-  const words = { kick: /kick/i, snare: /snare/i, hat: HAT_WORDS };
-  const only = Object.entries(words).flatMap(([name, word]) => (word.test(prompt) ? name : []));
+  const words = Object.entries({ kick: /kick/i, snare: /snare/i, hat: HAT_WORDS });
+  const namedIn = (text: string) => words.flatMap(([name, word]) => (word.test(text) ? name : []));
+  const only = namedIn(prompt.replace(UNWANTED, ""));
+  const unwanted = namedIn(prompt.match(UNWANTED)?.join() ?? "");
   const hits = (pitch: number, isHit: (eighth: number) => boolean) =>
     Array.from({ length: Math.ceil((seconds / beat) * 2) }, (_, eighth) => eighth)
       .filter((eighth) => isHit(eighth % (beatsPerBar * 2)))
@@ -186,6 +192,7 @@ function drumBeat({ prompt, seconds, tempoBpm, beatsPerBar, eighthsPerFeltBeat: 
       hits(60, () => true),
     ),
   };
-  const all = Object.entries(parts);
-  return (only.length > 0 ? all.filter(([name]) => only.includes(name)) : all).map(([, part]) => part);
+  return Object.entries(parts).flatMap(([name, part]) =>
+    (only.length === 0 || only.includes(name)) && !unwanted.includes(name) ? part : [],
+  );
 }
