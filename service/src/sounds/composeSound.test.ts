@@ -25,6 +25,9 @@ it.each([
   ["an 808 kick", "kick"],
   ["a pad, no drums", "a pad"],
   ["a melody without drums or bass", "a melody"],
+  ["a drum beat with crisp hats", "a beat"],
+  ["brass stabs on the beat", "stabs"],
+  ["a bass groove", "a bass"],
   ["a drum beat without hats", "a beat of kick and snare"],
 ])("takes %j for %j", (prompt, meant) => {
   const music = { seconds: 4, tempoBpm: 60, chance: 0, beatsPerBar: 4, eighthsPerFeltBeat: 2 } as const;

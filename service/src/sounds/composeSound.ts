@@ -61,10 +61,13 @@ const CATEGORY_WORDS: readonly (readonly [RegExp, Category])[] = [
 ];
 /** A pad "that" swells isn't a hi-hat, and an "upbeat" piano no beat. */
 const HAT_WORDS = /\b(?:hi-?)?hats?\b/i;
+/** First what the sound is to go with, as in "room for the kick". */
 const DRUM_WORDS = new RegExp(
-  String.raw`(\bthe )?(?:(?:kick|snare)(?: ?drum)?|drum|clap|percussion|groove\b|${HAT_WORDS.source}|\b(?:back|break|heart)?beats?\b|\bbreaks?\b)`,
+  String.raw`(\b(?:against|around|before|behind|between|for|from|into|off|on|over|to|under|with) the )?(?:(?:kick|snare)(?: ?drum)?|drum(?!less)|clap|percussion|(?<!bass )groove\b|${HAT_WORDS.source}|\b(?:back|break|heart)?beats?\b|\bbreaks?\b)`,
   "gi",
 );
+/** A beat "with crisp hats" has a kick, too: one "of kick and snare" has these alone. */
+const BEAT_AND_DETAILS = /\b(?:drums?|groove|percussion|(?:break)?beat|breaks?)\b(?!.*\b(?:of|only|just|alone)\b).*/i;
 
 const COLOURS: readonly (readonly [RegExp, SynthPatchUpdate])[] = [
   [/dark|warm|soft|mellow|muffled|lo-?fi/i, { filter: { enabled: true, cutoffHz: 900 } }],
@@ -81,11 +84,9 @@ const UNWANTED = /\b(?:no|without)(?: any| an?| the)? [\w-]+(?: (?:or|nor) [\w-]
 export function composeSound(wanted: WantedSound): Part[] {
   const { seconds, note, chance } = wanted;
   const prompt = wanted.prompt.replace(UNWANTED, "");
-  const named = wanted.category ?? CATEGORY_WORDS.find(([words]) => words.test(prompt))?.[1];
-  // A bass that leaves room for "the kick" goes with one that the song has.
-  const isDrums = [...prompt.matchAll(DRUM_WORDS)].some(([, the]) => !named || !the);
+  const isDrums = [...prompt.matchAll(DRUM_WORDS)].some(([, beside]) => !beside);
   if (note === undefined && isDrums) return drumBeat(wanted);
-  const category = named ?? "lead";
+  const category = wanted.category ?? CATEGORY_WORDS.find(([words]) => words.test(prompt))?.[1] ?? "lead";
   const patch = COLOURS.filter(([words]) => words.test(prompt)).reduce(
     (made, [, colour]) => mergeSynthPatch(made, colour),
     copySynthFactoryPresetPatch(PRESETS[category]),
@@ -165,7 +166,7 @@ function drumBeat({ prompt, seconds, tempoBpm, beatsPerBar, eighthsPerFeltBeat: 
   const beat = 60 / tempoBpm;
   const words = Object.entries({ kick: /kick/i, snare: /snare/i, hat: HAT_WORDS });
   const namedIn = (text: string) => words.flatMap(([name, word]) => (word.test(text) ? name : []));
-  const only = namedIn(prompt.replace(UNWANTED, ""));
+  const only = namedIn(prompt.replace(UNWANTED, "").replace(BEAT_AND_DETAILS, ""));
   const unwanted = namedIn(prompt.match(UNWANTED)?.join() ?? "");
   const hits = (pitch: number, isHit: (eighth: number) => boolean) =>
     Array.from({ length: Math.ceil((seconds / beat) * 2) }, (_, eighth) => eighth)
