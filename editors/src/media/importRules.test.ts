@@ -141,6 +141,7 @@ it("plays a part with what comes nearest to its program", () => {
 it("brings the instruments that a file names; where that fails, what is here plays", async () => {
   const preset = (id: string, category: string, program: number) => ({
     id: `${id}:default`,
+    displayName: id,
     category,
     program,
     bank: 0,
@@ -156,15 +157,22 @@ it("brings the instruments that a file names; where that fails, what is here pla
   });
   const parts = ["Flute", "Harpsichord", "Flute", "Tuba", ""].map((instrument) => ({ instrument, percussion: false }));
   const drums = ["", "Brush Kit"].map((instrument) => ({ instrument, percussion: true }));
-  const chosen = async (mayDownload: boolean) =>
-    (await chooseDevices([...parts, ...drums], { mayDownload })).map((device) => device?.instrumentId);
+  const lacking: string[] = [];
+  const onStandIn = (sound: string) => lacking.push(sound);
+  const chosen = async (mayDownload: boolean) => {
+    lacking.length = 0;
+    const devices = await chooseDevices([...parts, ...drums], { mayDownload, onStandIn });
+    return devices.map((device) => device?.instrumentId);
+  };
   const starters = ["AcousticDrumKit", "AcousticDrumKit"];
   const kits = ["StandardKit1", "BrushKit"];
   // Nothing is like a flute: its track names it, which the studio then offers to download.
   expect(await chosen(false)).toEqual(["Flute", "Grand", "Flute", undefined, "Grand", ...starters]);
+  expect(lacking).toEqual(["Harpsichord", "Standard Kit 1", "Brush Kit"]);
   expect(install).not.toHaveBeenCalled();
   expect(await chosen(true)).toEqual(["Flute", "Grand", "Flute", undefined, "Grand", ...kits]);
   expect(install.mock.calls.map(([id]) => id)).toEqual(["Flute", "Harpsichord", ...kits]);
+  expect(lacking).toEqual(["Harpsichord"]);
   here.clear();
   expect(await chosen(false)).toEqual(["Flute", "Harpsichord", "Flute", undefined, "Grand", ...kits]);
 });

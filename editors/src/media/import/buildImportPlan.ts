@@ -89,11 +89,15 @@ function whereRoomIs({ clips }: ImportBasis, files: readonly PlannedFile[], targ
 }
 
 /** What becomes clips of a MIDI file, with what is to play them. */
-export async function midiContentsOf({ name, midi }: ReadMidiFile, split: boolean): Promise<readonly MidiContent[]> {
+export async function midiContentsOf(
+  { name, midi }: ReadMidiFile,
+  split: boolean,
+  onStandIn: (lacking: string) => void,
+): Promise<readonly MidiContent[]> {
   const layout = midiImportLayout(midi, split && midi.tracks.length > 1);
   const encodedMeter = resolveMeter(midi.timeSignature);
   const parts = midiImportTrackParts(layout, importedTrackBaseName(name));
-  const devices = await chooseDevices(parts);
+  const devices = await chooseDevices(parts, { onStandIn });
   return parts.map(({ name, ravoscript }, index) => ({
     kind: "midi",
     name,

@@ -40,10 +40,11 @@ const [UNNAMED = ""] = GENERAL_MIDI_PROGRAMS;
 /**
  * What is to play the parts of a MIDI file: a whole drum kit, and of the library's instruments those nearest to what the
  * file names. What this computer doesn't have is brought, if it may be; otherwise what it has stands in, where it fits.
+ * Those who ask hear for which sounds that is.
  */
 export async function chooseDevices(
   parts: readonly MidiPartSound[],
-  { mayDownload = true } = {},
+  { mayDownload = true, onStandIn }: { mayDownload?: boolean; onStandIn?: (lacking: string) => void } = {},
 ): Promise<readonly (InstrumentAssignment | undefined)[]> {
   const presets = await libraryPresets();
   if (mayDownload) {
@@ -59,10 +60,14 @@ export async function chooseDevices(
   return parts.map(({ instrument, percussion }) => {
     if (percussion) {
       const kit = OTHER_KITS[instrument] ?? FULL_KIT;
-      return resolveInstrumentAssignment([kit, FULL_KIT, STARTER_KIT].find(isComing) ?? kit, "drums");
+      const playing = [kit, FULL_KIT, STARTER_KIT].find(isComing) ?? kit;
+      if (playing !== kit) onStandIn?.(instrument || "Standard Kit 1");
+      return resolveInstrumentAssignment(playing, "drums");
     }
+    const named = nearestPreset(instrument || UNNAMED, melodic);
     // Where nothing is here to stand in, a track names what it lacks: the studio tells of it, and offers to download it.
-    const preset = nearestPreset(instrument || UNNAMED, coming) ?? nearestPreset(instrument || UNNAMED, melodic);
+    const preset = nearestPreset(instrument || UNNAMED, coming) ?? named;
+    if (named && preset !== named) onStandIn?.(named.displayName);
     return preset && resolveInstrumentAssignment(preset.id, preset.deviceKind);
   });
 }

@@ -23,7 +23,7 @@ import {
 } from "./importFiles.ts";
 import { currentImportSession, isImportSessionCurrent } from "./importSession.ts";
 import type { ImportLayout, ImportTarget } from "./planImportPlacements.ts";
-import { oneSoundNotice, soundNotices } from "./soundNotices.ts";
+import { oneSoundNotice, soundNotices, standInNotice } from "./soundNotices.ts";
 
 type ImportOutcome =
   | { readonly status: "imported"; readonly result: ImportedClips; readonly warnings: readonly string[] }
@@ -98,10 +98,13 @@ export async function importFilesIntoArrangement(
       requireOpen();
     });
     const read: ReadImportFile[] = [];
+    const lacking = new Set<string>();
+    const onStandIn = (sound: string) => lacking.add(sound);
     for (const file of files) {
       const midi = midiFiles.get(file);
-      if (midi) read.push({ kind: "midi", parts: await midiContentsOf({ name: file.name, midi }, options.split) });
-      else read.push({ kind: "audio", asset: assets.get(file)! });
+      if (midi) {
+        read.push({ kind: "midi", parts: await midiContentsOf({ name: file.name, midi }, options.split, onStandIn) });
+      } else read.push({ kind: "audio", asset: assets.get(file)! });
     }
     requireOpen();
     const before = getAppView();
@@ -116,6 +119,7 @@ export async function importFilesIntoArrangement(
       ...recordingsNotice(before, tempo),
       ...endedCrossfadesNotice(before, getAppView()),
       ...oneSoundNotice(read, layout),
+      ...standInNotice(lacking),
       ...otherTemposNotice(tempo, readMidi),
       ...readMidi.flatMap(({ name, midi }) => midiImportNotices(tempo, name, midi)),
       ...soundNotices([...assets.values()]),

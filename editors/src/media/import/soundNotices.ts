@@ -33,6 +33,15 @@ export function oneSoundNotice(files: readonly ReadImportFile[], { stack }: Impo
   ];
 }
 
+/** Of what MIDI files name and nobody could download. The tracks keep what stands in, so that nothing else tells of it. */
+export function standInNotice(lacking: ReadonlySet<string>): readonly string[] {
+  if (lacking.size === 0) return [];
+  const names = new Intl.ListFormat("en").format(lacking);
+  return [
+    `${names} couldn't be downloaded, so similar sounds play instead. Once downloads work again, choose them in the tracks' lists of sounds.`,
+  ];
+}
+
 function mixedText(sounds: readonly AudioImportResult[]): string {
   const names = new Intl.ListFormat("en").format(sounds.map(({ clipName }) => `“${clipName}”`));
   const have = sounds.length === 1 ? `has ${sounds[0]!.channels}` : "have more than two";
