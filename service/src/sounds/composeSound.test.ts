@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import { composeSound } from "./composeSound.ts";
+import { openOfflineRenderer } from "./offlineRenderer.ts";
 
 it.each([
   ["4/4", { beatsPerBar: 4, eighthsPerFeltBeat: 2 }, [0, 4, 5, 8, 12, 13], [2, 6, 10, 14]],
@@ -29,6 +30,12 @@ it.each([
   ["brass stabs on the beat", "stabs"],
   ["a bass groove", "a bass"],
   ["a drum beat without hats", "a beat of kick and snare"],
+  ["a shaker loop", "hat"],
+  ["handclaps", "snare"],
+  ["a bass drum on each beat", "kick"],
+  ["electric piano chords", "a piano"],
+  ["an old record crackling", "noise"],
+  ["a swoosh", "noise"],
 ])("takes %j for %j", (prompt, meant) => {
   const music = { seconds: 4, tempoBpm: 60, chance: 0, beatsPerBar: 4, eighthsPerFeltBeat: 2 } as const;
   expect(composeSound({ prompt, ...music })).toEqual(composeSound({ prompt: meant, ...music }));
@@ -44,4 +51,21 @@ it.each([
   const [{ events }] = composeSound({ prompt: "piano", key, ...music });
   const played = new Set(events.map((event) => (event.kind === "synth" ? event.pitch % 12 : event)));
   expect([...played].sort((one, other) => Number(one) - Number(other)).join(" ")).toBe(notes);
+});
+
+it.each([2, 20])("lets a riser of %d seconds grow to its end, and other noise begin once", async (seconds) => {
+  const music = { seconds, tempoBpm: 120, chance: 0, beatsPerBar: 4, eighthsPerFeltBeat: 2 } as const;
+  const renderer = openOfflineRenderer(8000);
+  const peaksOf = async (prompt: string) => {
+    const sound = await renderer.render(composeSound({ prompt, ...music }), seconds);
+    const quarter = sound.length / 4;
+    return [0, 1, 2, 3].map((at) =>
+      sound.slice(at * quarter, (at + 1) * quarter).reduce((peak, value) => Math.max(peak, Math.abs(value)), 0),
+    );
+  };
+  const riser = await peaksOf("a riser into the chorus");
+  expect(riser).toEqual([...riser].sort((one, other) => one - other));
+  const whoosh = await peaksOf("a whoosh");
+  expect(Math.max(...whoosh)).toBe(whoosh[0]);
+  renderer.close();
 });

@@ -54,20 +54,24 @@ const CATEGORY_NOTES: Readonly<Record<Category, number>> = {
 
 const CATEGORY_WORDS: readonly (readonly [RegExp, Category])[] = [
   [/bass|\bsub\b|808/i, "bass"],
-  [/pad|string|choir|ambient|drone|chord/i, "pad"],
+  [/pad|string|choir|ambient|drone/i, "pad"],
   [/pluck|\barp|\bharp|guitar|marimba/i, "pluck"],
-  [/piano|keys|\borgans?\b|rhodes|bell/i, "keys"],
-  [/riser|sweep|noise|impact|\bwind\b|whoosh|fx|vinyl|crackle/i, "fx"],
+  [/piano|keys|keyboard|\borgans?\b|rhodes|bell/i, "keys"],
+  [/riser|lifter|sweep|noise|impact|\bwind\b|wh?oosh|fx|vinyl|crackl|\bhiss|rumbl|cymbal/i, "fx"],
+  [/chord/i, "pad"],
 ];
+/** It grows up to the place that it leads to. */
+const RISING = /\b(?:ris(?:es?|ers?|ing)|uplifters?|build\S*|fad(?:es?|ing) in|reversed?)\b/i;
 /** A pad "that" swells isn't a hi-hat, and an "upbeat" piano no beat. */
-const HAT_WORDS = /\b(?:hi-?)?hats?\b/i;
+const HAT_WORDS = /\b(?:(?:hi-?)?hats?|shakers?|tambourines?|maracas)\b/i;
 /** First what the sound is to go with, as in "room for the kick". */
 const DRUM_WORDS = new RegExp(
   String.raw`(\b(?:against|around|before|behind|between|for|from|into|off|on|over|to|under|with) the )?(?:(?:kick|snare)(?: ?drum)?|drum(?!less)|clap|percussion|(?<!bass )groove\b|${HAT_WORDS.source}|\b(?:back|break|heart)?beats?\b|\bbreaks?\b)`,
   "gi",
 );
 /** A beat "with crisp hats" has a kick, too: one "of kick and snare" has these alone. */
-const BEAT_AND_DETAILS = /\b(?:drums?|groove|percussion|(?:break)?beat|breaks?)\b(?!.*\b(?:of|only|just|alone)\b).*/i;
+const BEAT_AND_DETAILS =
+  /\b(?:(?<!bass )drums?|groove|percussion|(?:break)?beat|breaks?)\b(?!.*\b(?:of|only|just|alone)\b).*/i;
 
 const COLOURS: readonly (readonly [RegExp, SynthPatchUpdate])[] = [
   [/dark|warm|soft|mellow|muffled|lo-?fi/i, { filter: { enabled: true, cutoffHz: 900 } }],
@@ -91,8 +95,27 @@ export function composeSound(wanted: WantedSound): Part[] {
     (made, [, colour]) => mergeSynthPatch(made, colour),
     copySynthFactoryPresetPatch(PRESETS[category]),
   );
+  const isRising = RISING.test(prompt);
+  if (category === "fx" && (isRising || note === undefined)) return [noise(patch, seconds, isRising)];
   if (note !== undefined) return [synthPart(patch, [{ pitch: note, startSeconds: 0, seconds: seconds * 0.8 }])];
   return [synthPart(patch, phrase(wanted, category, Math.floor(chance * PROGRESSIONS.length)))];
+}
+
+/** One sound over the whole length: noise has no chords, and doesn't begin anew with each bar. */
+function noise(patch: SynthPatch, seconds: number, isRising: boolean): Part {
+  const held = mergeSynthPatch(patch, { oscA: { enabled: false } });
+  // Half a turn of the wave, from its lowest point to its highest: envelopes end after five seconds.
+  const rising = mergeSynthPatch(held, {
+    amp: { envelope: { sustain: 1 } },
+    noise: { level: 0.5 },
+    lfo1: { enabled: true, rateMode: "free", waveform: "sine", rateHz: 0.5 / seconds, phaseDeg: 270, fadeInMs: 0 },
+    modMatrix: [
+      { source: "env2", target: "filterCutoff", depth: 0 },
+      { source: "lfo1", target: "filterCutoff", depth: 0.2 },
+      { source: "lfo1", target: "noiseLevel", depth: 0.49 },
+    ],
+  });
+  return synthPart(isRising ? rising : held, [{ pitch: 60, startSeconds: 0, seconds }]);
 }
 
 const MAJOR = [0, 2, 4, 5, 7, 9, 11];
@@ -123,7 +146,7 @@ function phrase(
   return Array.from({ length: bars }, (_, bar) => {
     const step = PROGRESSIONS[choice][bar % 4];
     const start = bar * beatsPerBar * beat;
-    if (category === "pad" || category === "keys" || category === "fx") {
+    if (category === "pad" || category === "keys") {
       const held = beatsPerBar * beat * 0.97;
       return [0, 2, 4].map((third) => ({
         pitch: pitch(step + third),
@@ -164,7 +187,7 @@ const HAT = struck(
 
 function drumBeat({ prompt, seconds, tempoBpm, beatsPerBar, eighthsPerFeltBeat: felt, chance }: WantedSound): Part[] {
   const beat = 60 / tempoBpm;
-  const words = Object.entries({ kick: /kick/i, snare: /snare/i, hat: HAT_WORDS });
+  const words = Object.entries({ kick: /kick|bass drum/i, snare: /snare|clap/i, hat: HAT_WORDS });
   const namedIn = (text: string) => words.flatMap(([name, word]) => (word.test(text) ? name : []));
   const only = namedIn(prompt.replace(UNWANTED, "").replace(BEAT_AND_DETAILS, ""));
   const unwanted = namedIn(prompt.match(UNWANTED)?.join() ?? "");
