@@ -205,7 +205,9 @@ export function leaveCoveredEnds(
   const isFrontCovered = ({ clipId, patch: { startBeat } }: OperationOf<"clip.update">): boolean => {
     const [clip, before, after] = [findClip(live, clipId), beforeSnapshots.clips[clipId], afterSnapshots.clips[clipId]];
     if (!clip || !before || !after || startBeat === undefined || startBeat >= clip.startBeat) return false;
-    const isTrimmed = after.startBeat > before.startBeat && isAt(contentEnd(after, tempo), contentEnd(before, tempo));
+    // Not by its place: a clip that was only moved begins with what it began with.
+    const hasLessFront = contentStart(after, tempo) > contentStart(before, tempo);
+    const isTrimmed = hasLessFront && isAt(contentEnd(after, tempo), contentEnd(before, tempo));
     const isOverFront = (each: ClipRecord) =>
       each.trackId === clip.trackId &&
       each.startBeat < clip.startBeat &&

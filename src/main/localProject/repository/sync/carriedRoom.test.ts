@@ -89,15 +89,19 @@ it.each([verse, take])(
     const { trackId, asset } = clip;
     const patch = { startBeat: 40 };
     const move = { type: "clip.update", clipId: clip.id, patch } as const;
-    const exchange = (first: ProjectOperation[]) => {
+    const exchange = (...theirs: ProjectOperation[][]) => {
       const tracks = [testTrack({ trackKind: asset ? "audio" : "midi" })];
       const over = { ...clip, id: testId(9), startBeat: 100 };
       const seed = testSnapshot({ tracks, clips: [clip, over] }, { tempo: 120 });
       const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
       const [here, there] = devices as [SyncedDevice, SyncedDevice];
-      there.edit(first, "latest");
+      for (const ops of theirs) there.edit(ops, "latest");
       here.edit([move], "latest");
-      bringInStep([there, here, there]);
+      for (const _ of theirs) {
+        there.send();
+        there.receive();
+      }
+      bringInStep([here, there]);
       const { startBeat, lengthBeats } = there.state.workingSnapshot.clips.find(({ id }) => id === clip.id)!;
       return [
         startBeat,
@@ -105,12 +109,40 @@ it.each([verse, take])(
         ...here.news.flatMap(({ coveredMoves = [] }) => coveredMoves.map(({ name }) => name)),
       ];
     };
-    const place = { trackId, startBeat: 14, lengthBeats: 8 };
-    const room = buildClearSpanOps([clip], place, { tempo: 120, normalize: String, createClipId: () => testId(300) });
-    const trim = room.map(withoutGuardVersion);
-    const cover = { type: "clip.update", clipId: testId(9), patch: { startBeat: 14 } } as const;
-    expect(exchange([...trim, cover])).toEqual([40, 6, clip.name]);
+    const cover = (startBeat: number, overBeat: number) => {
+      const place = { trackId, startBeat: overBeat, lengthBeats: 8 };
+      const options = { tempo: 120, normalize: String, createClipId: () => testId(300) };
+      const trim = buildClearSpanOps([{ ...clip, startBeat }], place, options).map(withoutGuardVersion);
+      return { trim, over: { type: "clip.update", clipId: testId(9), patch: { startBeat: overBeat } } as const };
+    };
+    const { trim, over } = cover(clip.startBeat, 14);
+    expect(exchange([...trim, over])).toEqual([40, 6, clip.name]);
+    const later = cover(20, 26);
+    const moveOn = { ...move, patch: { startBeat: 20 } };
+    expect(exchange([moveOn], [...later.trim, later.over])).toEqual([40, 6, clip.name]);
     expect(exchange(trim)).toEqual([40, 6]);
+  },
+);
+
+it.each([verse, take])(
+  "stays where it was put over another one's end when others had moved it further: $name",
+  (clip) => {
+    const tracks = [testTrack({ trackKind: clip.asset ? "audio" : "midi" })];
+    const other = { ...clip, id: testId(9), startBeat: 40 };
+    const seed = testSnapshot({ tracks, clips: [clip, other] }, { tempo: 120 });
+    const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
+    const [here, there] = devices as [SyncedDevice, SyncedDevice];
+    const move = (startBeat: number) => ({ type: "clip.update", clipId: clip.id, patch: { startBeat } }) as const;
+    const place = { trackId: clip.trackId, startBeat: 44, lengthBeats: 8 };
+    const room = buildClearSpanOps([other], place, { tempo: 120, normalize: String, createClipId: () => testId(300) });
+    there.edit([move(100)], "latest");
+    here.edit([...room.map(withoutGuardVersion), move(44)], "latest");
+    bringInStep([there, here]);
+    const places = there.state.workingSnapshot.clips.map(({ startBeat, lengthBeats }) => [startBeat, lengthBeats]);
+    expect(places).toEqual([
+      [44, 8],
+      [40, 4],
+    ]);
   },
 );
 
