@@ -5,6 +5,7 @@ it.each([
   ["My:Song?.mid", "MySong.mid"],
   [" a\u00a0 \t b ", "a b"],
   ["Wait...", "Wait"],
+  ["... And Then.mp3", "And Then.mp3"],
   ['<>:"/\\|?* ..', "fallback"],
   [undefined, "fallback"],
   ["音".repeat(90), "音".repeat(82)],

@@ -39,13 +39,20 @@ export function assertBatchFileName(name: string): string {
   return path;
 }
 
-/** What remains of a title as a file name that every system takes; the fallback when nothing does. */
+/**
+ * What remains of a title as a file name that every system takes; the fallback when nothing does. With a dot at its
+ * start, as "...And Then" has it, the file would be hidden on Linux and macOS.
+ */
 export function sanitizeExportDisplayName(
   text: string | undefined,
   fallback: string,
   platform: NodeJS.Platform = process.platform,
 ): string {
-  const plain = (text ?? "").replaceAll(FORBIDDEN_CHARACTERS, "").replaceAll(/\s+/g, " ").trim().replace(/\.+$/, "");
+  const plain = (text ?? "")
+    .replaceAll(FORBIDDEN_CHARACTERS, "")
+    .replaceAll(/\s+/g, " ")
+    .trim()
+    .replaceAll(/^[. ]+|\.+$/g, "");
   if (plain === "") return fallback;
   const name = platform === "win32" ? plain.replace(WINDOWS_DEVICE, "$1_") : plain;
   const { base, extension } = splitFileName(name);

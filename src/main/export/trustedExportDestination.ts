@@ -19,7 +19,9 @@ export class TrustedExportDestination {
   private constructor(path: string, kind: "directory" | "file") {
     this.#path = path;
     this.kind = kind;
-    this.displayName = sanitizeExportDisplayName(basename(path), kind === "directory" ? "Export" : "export.bin");
+    const name = basename(path);
+    const chosenDots = /^\.*/.exec(name)![0];
+    this.displayName = chosenDots + sanitizeExportDisplayName(name, kind === "directory" ? "Export" : "export.bin");
   }
 
   static adoptUserSelectedPath(selected: string, kind: "directory" | "file"): TrustedExportDestination {

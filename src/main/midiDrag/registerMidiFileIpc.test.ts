@@ -114,7 +114,7 @@ describe("dragging", () => {
     [" Lead: 1?.mid ", "Lead 1.mid"],
     ["", "corvane-export.mid"],
     ["..", "corvane-export.mid"],
-    ["../../secret", "....secret"],
+    ["../../secret", "secret"],
     [`${"音".repeat(100)}.mid`, `${"音".repeat(81)}.mid`],
   ])("writes %j as %s and starts the drag", (fileName, name) => {
     const filePath = join(directory, name);

@@ -4,6 +4,7 @@ import { userPresetExportFileName } from "./exportFileName.ts";
 test.each([
   ["Soft\tKeys", "Soft Keys"],
   ["Lead / Pad", "Lead Pad"],
+  ["...Pad", "Pad"],
   [" a\u0001b... ", "ab"],
   ['<>:"/\\|?*', "User preset"],
   ["x".repeat(100), "x".repeat(80)],

@@ -11,6 +11,7 @@ export function userPresetExportFileName(name: string): string {
     .replace(/[<>:"/\\|?*\u0000-\u001F]+/g, "")
     .replace(/ +/g, " ")
     .trim();
-  const base = allowed.replace(/\.+$/, "") || "User preset";
+  // A dot at the start would hide the file.
+  const base = allowed.replace(/^[. ]+|\.+$/g, "") || "User preset";
   return `${cutText(base, USER_PRESET_NAME_MAX_LENGTH)}.${USER_PRESET_FILE_EXTENSION}`;
 }
