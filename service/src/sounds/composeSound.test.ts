@@ -36,6 +36,9 @@ it.each([
   ["electric piano chords", "a piano"],
   ["an old record crackling", "noise"],
   ["a swoosh", "noise"],
+  ["dark ambient drum loop, dusty snare", "a beat"],
+  ["something with drums", "a beat"],
+  ["tight four on the floor kick", "kick"],
 ])("takes %j for %j", (prompt, meant) => {
   const music = { seconds: 4, tempoBpm: 60, chance: 0, beatsPerBar: 4, eighthsPerFeltBeat: 2 } as const;
   expect(composeSound({ prompt, ...music })).toEqual(composeSound({ prompt: meant, ...music }));

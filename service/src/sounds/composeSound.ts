@@ -3,7 +3,6 @@ import {
   copySynthFactoryPresetPatch,
   DEFAULT_SYNTH_PATCH,
   mergeSynthPatch,
-  type OneShotGenerationRequest,
   SYNTH_FACTORY_BASS_SUB_ID,
   SYNTH_FACTORY_FX_NOISE_ID,
   SYNTH_FACTORY_KEYS_POLY_ID,
@@ -14,9 +13,8 @@ import {
   type SynthPatchUpdate,
 } from "@corvane/sound-catalog";
 import type { Part } from "./offlineRenderer.ts";
+import { type Category, type Drum, soundMeant, withoutUnwanted } from "./soundMeant.ts";
 import { type SynthNote, synthPart } from "./synthPart.ts";
-
-type Category = OneShotGenerationRequest["category"];
 
 /** A sound for words: the words choose the patch, and the music around it the notes. */
 export interface WantedSound {
@@ -52,27 +50,8 @@ const CATEGORY_NOTES: Readonly<Record<Category, number>> = {
   fx: 60,
 };
 
-const CATEGORY_WORDS: readonly (readonly [RegExp, Category])[] = [
-  [/bass|\bsub\b|808/i, "bass"],
-  [/pad|string|choir|ambient|drone/i, "pad"],
-  [/pluck|\barp|\bharp|guitar|marimba/i, "pluck"],
-  [/piano|keys|keyboard|\borgans?\b|rhodes|bell/i, "keys"],
-  [/riser|lifter|sweep|noise|impact|\bwind\b|wh?oosh|fx|vinyl|crackl|\bhiss|rumbl|cymbal/i, "fx"],
-  [/chord/i, "pad"],
-];
 /** It grows up to the place that it leads to. */
 const RISING = /\b(?:ris(?:es?|ers?|ing)|uplifters?|build\S*|fad(?:es?|ing) in|reversed?)\b/i;
-/** A pad "that" swells isn't a hi-hat, and an "upbeat" piano no beat. */
-const HAT_WORDS = /\b(?:(?:hi-?)?hats?|shakers?|tambourines?|maracas)\b/i;
-/** First what the sound is to go with, as in "room for the kick". */
-const DRUM_WORDS = new RegExp(
-  String.raw`(\b(?:against|around|before|behind|between|for|from|into|off|on|over|to|under|with) the )?(?:(?:kick|snare)(?: ?drum)?|drum(?!less)|clap|percussion|(?<!bass )groove\b|${HAT_WORDS.source}|\b(?:back|break|heart)?beats?\b|\bbreaks?\b)`,
-  "gi",
-);
-/** A beat "with crisp hats" has a kick, too: one "of kick and snare" has these alone. */
-const BEAT_AND_DETAILS =
-  /\b(?:(?<!bass )drums?|groove|percussion|(?:break)?beat|breaks?)\b(?!.*\b(?:of|only|just|alone)\b).*/i;
-
 const COLOURS: readonly (readonly [RegExp, SynthPatchUpdate])[] = [
   [/dark|warm|soft|mellow|muffled|lo-?fi/i, { filter: { enabled: true, cutoffHz: 900 } }],
   [/bright|sharp|crisp|airy|glass/i, { filter: { enabled: true, cutoffHz: 9000 } }],
@@ -82,15 +61,11 @@ const COLOURS: readonly (readonly [RegExp, SynthPatchUpdate])[] = [
   [/short|tight|staccato|punchy/i, { amp: { envelope: { decayMs: 180, sustain: 0, releaseMs: 80 } } }],
 ];
 
-/** Such as "no drums", or "without kick or bass". */
-const UNWANTED = /\b(?:no|without)(?: any| an?| the)? [\w-]+(?: (?:or|nor) [\w-]+)*/gi;
-
 export function composeSound(wanted: WantedSound): Part[] {
   const { seconds, note, chance } = wanted;
-  const prompt = wanted.prompt.replace(UNWANTED, "");
-  const isDrums = [...prompt.matchAll(DRUM_WORDS)].some(([, beside]) => !beside);
-  if (note === undefined && isDrums) return drumBeat(wanted);
-  const category = wanted.category ?? CATEGORY_WORDS.find(([words]) => words.test(prompt))?.[1] ?? "lead";
+  const category = wanted.category ?? soundMeant(wanted.prompt);
+  if (typeof category !== "string") return drumBeat(wanted, category);
+  const prompt = withoutUnwanted(wanted.prompt);
   const patch = COLOURS.filter(([words]) => words.test(prompt)).reduce(
     (made, [, colour]) => mergeSynthPatch(made, colour),
     copySynthFactoryPresetPatch(PRESETS[category]),
@@ -185,12 +160,11 @@ const HAT = struck(
   45,
 );
 
-function drumBeat({ prompt, seconds, tempoBpm, beatsPerBar, eighthsPerFeltBeat: felt, chance }: WantedSound): Part[] {
+function drumBeat(
+  { seconds, tempoBpm, beatsPerBar, eighthsPerFeltBeat: felt, chance }: WantedSound,
+  drums: ReadonlySet<Drum>,
+): Part[] {
   const beat = 60 / tempoBpm;
-  const words = Object.entries({ kick: /kick|bass drum/i, snare: /snare|clap/i, hat: HAT_WORDS });
-  const namedIn = (text: string) => words.flatMap(([name, word]) => (word.test(text) ? name : []));
-  const only = namedIn(prompt.replace(UNWANTED, "").replace(BEAT_AND_DETAILS, ""));
-  const unwanted = namedIn(prompt.match(UNWANTED)?.join() ?? "");
   const hits = (pitch: number, isHit: (eighth: number) => boolean) =>
     Array.from({ length: Math.ceil((seconds / beat) * 2) }, (_, eighth) => eighth)
       .filter((eighth) => isHit(eighth % (beatsPerBar * 2)))
@@ -202,7 +176,7 @@ function drumBeat({ prompt, seconds, tempoBpm, beatsPerBar, eighthsPerFeltBeat: 
       }))
       .filter(({ startSeconds }) => startSeconds < seconds);
   const offbeat = chance < 0.5 ? 5 : felt === 3 ? 2 : 3;
-  const parts = {
+  const parts: Record<Drum, Part> = {
     kick: synthPart(
       KICK,
       hits(33, (eighth) => eighth === 0 || eighth === 2 * felt || eighth === offbeat),
@@ -216,7 +190,5 @@ function drumBeat({ prompt, seconds, tempoBpm, beatsPerBar, eighthsPerFeltBeat: 
       hits(60, () => true),
     ),
   };
-  return Object.entries(parts).flatMap(([name, part]) =>
-    (only.length === 0 || only.includes(name)) && !unwanted.includes(name) ? part : [],
-  );
+  return Array.from(drums, (drum) => parts[drum]);
 }
