@@ -146,7 +146,12 @@ it("brings the instruments that a file names; where that fails, what is here pla
     program,
     bank: 0,
   });
-  const presets = [preset("Grand", "piano", 0), preset("Harpsichord", "piano", 6), preset("Flute", "pipe", 73)];
+  const presets = [
+    preset("Grand", "piano", 0),
+    preset("Harpsichord", "piano", 6),
+    preset("Flute", "pipe", 73),
+    { ...preset("RockKit", "percussion", 16), displayName: "Rock Kit", deviceKind: "drums" },
+  ];
   vi.stubGlobal("fetch", async () => Response.json({ version: 4, instruments: [], presets }));
   const here = new Set(["Grand", "AcousticDrumKit"]);
   vi.spyOn(instrumentInstallService, "hydrate").mockResolvedValue();
@@ -156,7 +161,7 @@ it("brings the instruments that a file names; where that fails, what is here pla
     here.add(id);
   });
   const parts = ["Flute", "Harpsichord", "Flute", "Tuba", ""].map((instrument) => ({ instrument, percussion: false }));
-  const drums = ["", "Brush Kit"].map((instrument) => ({ instrument, percussion: true }));
+  const drums = ["", "Power Kit"].map((instrument) => ({ instrument, percussion: true }));
   const lacking: string[] = [];
   const onStandIn = (sound: string) => lacking.push(sound);
   const chosen = async (mayDownload: boolean) => {
@@ -165,10 +170,10 @@ it("brings the instruments that a file names; where that fails, what is here pla
     return devices.map((device) => device?.instrumentId);
   };
   const starters = ["AcousticDrumKit", "AcousticDrumKit"];
-  const kits = ["StandardKit1", "BrushKit"];
+  const kits = ["StandardKit1", "RockKit"];
   // Nothing is like a flute: its track names it, which the studio then offers to download.
   expect(await chosen(false)).toEqual(["Flute", "Grand", "Flute", undefined, "Grand", ...starters]);
-  expect(lacking).toEqual(["Harpsichord", "Standard Kit 1", "Brush Kit"]);
+  expect(lacking).toEqual(["Harpsichord", "Standard Kit 1", "Rock Kit"]);
   expect(install).not.toHaveBeenCalled();
   expect(await chosen(true)).toEqual(["Flute", "Grand", "Flute", undefined, "Grand", ...kits]);
   expect(install.mock.calls.map(([id]) => id)).toEqual(["Flute", "Harpsichord", ...kits]);

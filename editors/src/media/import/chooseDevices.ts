@@ -61,7 +61,11 @@ export async function chooseDevices(
     if (percussion) {
       const kit = OTHER_KITS[instrument] ?? FULL_KIT;
       const playing = [kit, FULL_KIT, STARTER_KIT].find(isComing) ?? kit;
-      if (playing !== kit) onStandIn?.(instrument || "Standard Kit 1");
+      if (playing !== kit) {
+        // As the list of sounds has it, where the user is to look for it.
+        const listed = presets.find(({ id }) => instrumentBaseId(id) === kit);
+        onStandIn?.(listed?.displayName ?? (instrument || "Standard Kit 1"));
+      }
       return resolveInstrumentAssignment(playing, "drums");
     }
     const named = nearestPreset(instrument || UNNAMED, melodic);
