@@ -56,7 +56,13 @@ it.each([
   expect([...played].sort((one, other) => Number(one) - Number(other)).join(" ")).toBe(notes);
 });
 
-it.each([2, 20])("lets a riser of %d seconds grow to its end, and other noise begin once", async (seconds) => {
+it("holds a drone", () => {
+  const music = { seconds: 16, tempoBpm: 60, chance: 0, beatsPerBar: 4, eighthsPerFeltBeat: 2 } as const;
+  const [{ events }] = composeSound({ prompt: "a low drone", ...music });
+  expect(events).toMatchObject([0, 0].map((startBeats) => ({ startBeats, durationBeats: 16 })));
+});
+
+it.each([2, 20])("shapes a riser, a whoosh and an impact of %d seconds", async (seconds) => {
   const music = { seconds, tempoBpm: 120, chance: 0, beatsPerBar: 4, eighthsPerFeltBeat: 2 } as const;
   const renderer = openOfflineRenderer(8000);
   const peaksOf = async (prompt: string) => {
@@ -70,5 +76,7 @@ it.each([2, 20])("lets a riser of %d seconds grow to its end, and other noise be
   expect(riser).toEqual([...riser].sort((one, other) => one - other));
   const whoosh = await peaksOf("a whoosh");
   expect(Math.max(...whoosh)).toBe(whoosh[0]);
+  const [impact, , , rest] = await peaksOf("an impact");
+  expect(rest).toBeLessThan(impact / 100);
   renderer.close();
 });

@@ -51,7 +51,9 @@ const CATEGORY_NOTES: Readonly<Record<Category, number>> = {
 };
 
 /** It grows up to the place that it leads to. */
-const RISING = /\b(?:ris(?:es?|ers?|ing)|uplifters?|build\S*|fad(?:es?|ing) in|reversed?)\b/i;
+const RISING = /\b(?:ris(?:es?|ers?|ing)|uplifters?|build\S*|fad(?:es?|ing) in|swell\S*|reversed?)\b/i;
+/** It dies away by itself. */
+const STRUCK = /impact|boom|crash|cymbal/i;
 const COLOURS: readonly (readonly [RegExp, SynthPatchUpdate])[] = [
   [/dark|warm|soft|mellow|muffled|lo-?fi/i, { filter: { enabled: true, cutoffHz: 900 } }],
   [/bright|sharp|crisp|airy|glass/i, { filter: { enabled: true, cutoffHz: 9000 } }],
@@ -71,7 +73,11 @@ export function composeSound(wanted: WantedSound): Part[] {
     copySynthFactoryPresetPatch(PRESETS[category]),
   );
   const isRising = RISING.test(prompt);
-  if (category === "fx" && (isRising || note === undefined)) return [noise(patch, seconds, isRising)];
+  if (category === "fx" && (isRising || note === undefined)) {
+    if (isRising || !STRUCK.test(prompt)) return [noise(patch, seconds, isRising)];
+    const dying = mergeSynthPatch(patch, { amp: { envelope: { attackMs: 1, decayMs: 1500, sustain: 0 } } });
+    return [noise(dying, seconds, false), ...(/cymbal/i.test(prompt) ? [] : [boom(seconds)])];
+  }
   if (note !== undefined) return [synthPart(patch, [{ pitch: note, startSeconds: 0, seconds: seconds * 0.8 }])];
   return [synthPart(patch, phrase(wanted, category, Math.floor(chance * PROGRESSIONS.length)))];
 }
@@ -93,6 +99,9 @@ function noise(patch: SynthPatch, seconds: number, isRising: boolean): Part {
   return synthPart(isRising ? rising : held, [{ pitch: 60, startSeconds: 0, seconds }]);
 }
 
+const boom = (seconds: number): Part =>
+  synthPart(mergeSynthPatch(KICK, { amp: { envelope: { decayMs: 1500 } } }), [{ pitch: 33, startSeconds: 0, seconds }]);
+
 const MAJOR = [0, 2, 4, 5, 7, 9, 11];
 const MINOR = [0, 2, 3, 5, 7, 8, 10];
 const NOTES = ["C", "C#", "D", "D#", "E", "F", "F#", "G", "G#", "A", "A#", "B"];
@@ -106,7 +115,7 @@ const PROGRESSIONS = [
 ];
 
 function phrase(
-  { tempoBpm, beatsPerBar, eighthsPerFeltBeat, key = "", seconds }: WantedSound,
+  { prompt, tempoBpm, beatsPerBar, eighthsPerFeltBeat, key = "", seconds }: WantedSound,
   category: Category,
   choice: number,
 ): SynthNote[] {
@@ -117,6 +126,7 @@ function phrase(
   const scale = seven ?? (/^(m(?!aj)|blues)/i.test(quality) || key === "" ? MINOR : MAJOR);
   const root = CATEGORY_NOTES[category] + NOTES.indexOf(FLATS[name] ?? name) - (category === "lead" ? 12 : 0);
   const pitch = (step: number) => root + scale[step % 7] + 12 * Math.floor(step / 7);
+  if (/\bdrones?\b/i.test(prompt)) return [0, 4].map((step) => ({ pitch: pitch(step), startSeconds: 0, seconds }));
   const bars = Math.ceil(seconds / (beat * beatsPerBar));
   return Array.from({ length: bars }, (_, bar) => {
     const step = PROGRESSIONS[choice][bar % 4];
