@@ -56,6 +56,21 @@ it.each([
   expect([...played].sort((one, other) => Number(one) - Number(other)).join(" ")).toBe(notes);
 });
 
+it.each([
+  ["a clap", 1],
+  ["a single snare hit", 8],
+])("plays %s of %d s once, at its start", (prompt, seconds) => {
+  const [{ events }] = composeSound({
+    prompt,
+    seconds,
+    tempoBpm: 60,
+    chance: 0,
+    beatsPerBar: 4,
+    eighthsPerFeltBeat: 2,
+  });
+  expect(events).toMatchObject([{ startBeats: 0 }]);
+});
+
 it("holds a drone", () => {
   const music = { seconds: 16, tempoBpm: 60, chance: 0, beatsPerBar: 4, eighthsPerFeltBeat: 2 } as const;
   const [{ events }] = composeSound({ prompt: "a low drone", ...music });

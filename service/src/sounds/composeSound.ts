@@ -170,14 +170,19 @@ const HAT = struck(
   45,
 );
 
+/** Such as "a single clap", but no "one-bar loop". */
+const ONE_HIT = /\b(?:single|hit|one(?!.?(?:bar|loop)))\b/i;
+
 function drumBeat(
-  { seconds, tempoBpm, beatsPerBar, eighthsPerFeltBeat: felt, chance }: WantedSound,
+  { prompt, seconds, tempoBpm, beatsPerBar, eighthsPerFeltBeat: felt, chance }: WantedSound,
   drums: ReadonlySet<Drum>,
 ): Part[] {
   const beat = 60 / tempoBpm;
+  // What is shorter than a bar might end before its first hit.
+  const isOneHit = drums.size === 1 && (seconds < 0.99 * beat * beatsPerBar || ONE_HIT.test(prompt));
   const hits = (pitch: number, isHit: (eighth: number) => boolean) =>
     Array.from({ length: Math.ceil((seconds / beat) * 2) }, (_, eighth) => eighth)
-      .filter((eighth) => isHit(eighth % (beatsPerBar * 2)))
+      .filter((eighth) => (isOneHit ? eighth === 0 : isHit(eighth % (beatsPerBar * 2))))
       .map((eighth) => ({
         pitch,
         startSeconds: (eighth * beat) / 2,
