@@ -3,6 +3,7 @@ import {
   buildClearSpanOps,
   type OperationOf,
   type ProjectOperation,
+  retimeAudioClipToTempo,
   trimClipEndToBeat,
   withoutGuardVersion,
 } from "@corvane/project-ops";
@@ -249,7 +250,12 @@ it.each([verse, take])(
     const cut: ProjectOperation = { type: "clip.split", clipId: clip.id, splitBeat: 12, createdClipId: testId(300) };
     const { lengthBeats, audioState } = trimClipEndToBeat(clip, 10, 120, { minimumLengthBeats: 1 });
     const patch = audioState ? { audioState } : { lengthBeats };
-    expect(exchange([cut], [{ type: "clip.update", clipId: clip.id, patch }])).toEqual({ lostTrims: told });
+    const trim: ProjectOperation = { type: "clip.update", clipId: clip.id, patch };
+    expect(exchange([cut], [trim])).toEqual({ lostTrims: told });
+    const slower: ProjectOperation = { type: "project.update", updates: { tempo: 96 } };
+    const later = trimClipEndToBeat(retimeAudioClipToTempo(clip, 96), 13, 96, { minimumLengthBeats: 1 });
+    const trimLater = later.audioState ? { audioState: later.audioState } : { lengthBeats: later.lengthBeats };
+    expect(exchange([cut], [slower], [{ ...trim, patch: trimLater }])).toEqual({});
     for (const theirs of [cut, move(clip.id, 10)]) expect(exchange([theirs], moved)).toEqual({});
   },
 );

@@ -8,6 +8,7 @@ import {
   type ClipRecord,
   computeWorkingSnapshotChange,
   type EngineProjectSnapshot,
+  retimeAudioClipToTempo,
   selectById,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
@@ -82,15 +83,17 @@ function findLosses(
 ): Partial<RebaseNews> {
   const { projectId, confirmedSnapshot: confirmed, workingSnapshot: shown } = before;
   const found = new Map<string, ClipRecord>();
+  let { tempo } = shown.project;
   for (const { metadata } of loadPendingOperations(store, projectId).toReversed()) {
-    const { clips = {} } = readLocalMutationReceipt(metadata)?.revert.beforeSnapshots ?? {};
+    const { clips = {}, project } = readLocalMutationReceipt(metadata)?.revert.beforeSnapshots ?? {};
     for (const clip of Object.values(clips)) found.set(clip.id, clip);
+    if (project) tempo = project.tempo;
   }
   const known = selectById(
     shown.clips,
     confirmed.clips.map(({ id }) => id),
   );
-  const clips = known.map((clip) => found.get(clip.id) ?? clip);
+  const clips = known.map((clip) => retimeAudioClipToTempo(found.get(clip.id) ?? clip, tempo));
   const seen = { workingSnapshot: shown, confirmedSnapshot: { ...confirmed, clips } };
   return {
     ...findChangedMoves(store, seen, confirmed, working),
