@@ -71,10 +71,14 @@ it.each([
   expect(events).toMatchObject([{ startBeats: 0 }]);
 });
 
-it("holds a drone", () => {
+it.each([
+  ["a low drone", 2],
+  ["a single deep synth note", 1],
+  ["a single pad chord", 3],
+])("holds %s to its end", (prompt, notes) => {
   const music = { seconds: 16, tempoBpm: 60, chance: 0, beatsPerBar: 4, eighthsPerFeltBeat: 2 } as const;
-  const [{ events }] = composeSound({ prompt: "a low drone", ...music });
-  expect(events).toMatchObject([0, 0].map((startBeats) => ({ startBeats, durationBeats: 16 })));
+  const [{ events }] = composeSound({ prompt, ...music });
+  expect(events).toMatchObject(Array.from({ length: notes }, () => ({ startBeats: 0, durationBeats: 16 })));
 });
 
 it.each([2, 20])("shapes a riser, a whoosh and an impact of %d seconds", async (seconds) => {

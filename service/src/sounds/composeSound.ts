@@ -126,7 +126,9 @@ function phrase(
   const scale = seven ?? (/^(m(?!aj)|blues)/i.test(quality) || key === "" ? MINOR : MAJOR);
   const root = CATEGORY_NOTES[category] + NOTES.indexOf(FLATS[name] ?? name) - (category === "lead" ? 12 : 0);
   const pitch = (step: number) => root + scale[step % 7] + 12 * Math.floor(step / 7);
-  if (/\bdrones?\b/i.test(prompt)) return [0, 4].map((step) => ({ pitch: pitch(step), startSeconds: 0, seconds }));
+  const single = /chord|stab/i.test(prompt) ? [0, 2, 4] : [0];
+  const held = /\bdrones?\b/i.test(prompt) ? [0, 4] : /\bsingle\b/i.test(prompt) ? single : [];
+  if (held.length > 0) return held.map((step) => ({ pitch: pitch(step), startSeconds: 0, seconds }));
   const bars = Math.ceil(seconds / (beat * beatsPerBar));
   return Array.from({ length: bars }, (_, bar) => {
     const step = PROGRESSIONS[choice][bar % 4];
