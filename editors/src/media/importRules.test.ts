@@ -14,6 +14,7 @@ import {
   abortAudioCapture,
   beginSoundChoice,
   chooseDevices,
+  chooseDevicesAndTell,
   commitAudioCaptureClip,
   countPickedImport,
   type ImportTarget,
@@ -178,6 +179,9 @@ it("brings the instruments that a file names; where that fails, what is here pla
   expect(await chosen(true)).toEqual(["Flute", "Grand", "Flute", undefined, "Grand", ...kits]);
   expect(install.mock.calls.map(([id]) => id)).toEqual(["Flute", "Harpsichord", ...kits]);
   expect(lacking).toEqual(["Harpsichord"]);
+  const told: string[] = [];
+  await chooseDevicesAndTell([...parts, ...drums], (notice) => told.push(notice));
+  expect(told).toEqual([expect.stringMatching(/^Harpsichord couldn't be downloaded/)]);
   here.clear();
   expect(await chosen(false)).toEqual(["Flute", "Harpsichord", "Flute", undefined, "Grand", ...kits]);
 });

@@ -3,7 +3,7 @@ import { createAudioTrack, createMidiTrack, useMidiUpload } from "@corvane/page/
 import { useOptionalUserSettings } from "@corvane/page/settings";
 import { useLatest, usePlatformAdapter } from "@corvane/page/ui";
 import { useEffect, useMemo, useRef } from "react";
-import { chooseDevices, useAudioImport } from "../../media/index.ts";
+import { chooseDevicesAndTell, useAudioImport } from "../../media/index.ts";
 import { isTakeInProject } from "../../recording/recordingSlice.ts";
 import { notePlaceInSong } from "../../transport/commands/placeInSong.ts";
 import { focusChosen } from "../focusChosen.ts";
@@ -33,7 +33,7 @@ export function useArrangementNewTrackActions() {
   const upload = useMidiUpload({
     destinationPreference: settings?.settings.midi_import_destination,
     splitPreference: settings?.settings.midi_import_split,
-    chooseDevices,
+    chooseDevices: (parts) => chooseDevicesAndTell(parts, (text) => adapter.notify("warn", text)),
     notePlace: notePlaceInSong,
     isTakeInProject,
     // The selected track may have taken it, and then no new one leads the focus on.

@@ -5,6 +5,7 @@ import { type InstrumentAssignment, resolveInstrumentAssignment } from "@corvane
 import { sleep } from "@corvane/page/time";
 import { getInstrumentManifest, instrumentInstallService, type ManifestPreset } from "@corvane/playback/library";
 import { GM_INSTRUMENT_CATEGORIES, type GmInstrumentCategory } from "@corvane/sound-catalog";
+import { standInNotice } from "./soundNotices.ts";
 
 /** Has every drum of General MIDI, and is small; the kits that are there from the start have 15 keys. */
 const FULL_KIT = "StandardKit1";
@@ -74,6 +75,14 @@ export async function chooseDevices(
     if (named && preset !== named) onStandIn?.(named.displayName);
     return preset && resolveInstrumentAssignment(preset.id, preset.deviceKind);
   });
+}
+
+/** For an import that has no other way to say for which sounds something stands in. */
+export async function chooseDevicesAndTell(parts: readonly MidiPartSound[], tell: (notice: string) => void) {
+  const lacking = new Set<string>();
+  const devices = await chooseDevices(parts, { onStandIn: (sound) => lacking.add(sound) });
+  for (const notice of standInNotice(lacking)) tell(notice);
+  return devices;
 }
 
 /** None where there is no library: the notes are imported all the same. */
