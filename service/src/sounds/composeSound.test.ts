@@ -36,6 +36,8 @@ it.each([
   ["electric piano chords", "a piano"],
   ["an old record crackling", "noise"],
   ["a swoosh", "noise"],
+  ["a single-note bass line", "a bass"],
+  ["a snare hit on every second beat", "snares"],
   ["dark ambient drum loop, dusty snare", "a beat"],
   ["something with drums", "a beat"],
   ["tight four on the floor kick", "kick"],

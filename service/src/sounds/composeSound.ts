@@ -114,6 +114,9 @@ const PROGRESSIONS = [
   [0, 2, 3, 4],
 ];
 
+/** No "single-note bass line". */
+const SINGLE = /\bsingle\b.*\b(?:note|chord|tone|stab)\b(?!.*\b(?:line|loop|melody|pattern|riff)\b)/i;
+
 function phrase(
   { prompt, tempoBpm, beatsPerBar, eighthsPerFeltBeat, key = "", seconds }: WantedSound,
   category: Category,
@@ -127,7 +130,7 @@ function phrase(
   const root = CATEGORY_NOTES[category] + NOTES.indexOf(FLATS[name] ?? name) - (category === "lead" ? 12 : 0);
   const pitch = (step: number) => root + scale[step % 7] + 12 * Math.floor(step / 7);
   const single = /chord|stab/i.test(prompt) ? [0, 2, 4] : [0];
-  const held = /\bdrones?\b/i.test(prompt) ? [0, 4] : /\bsingle\b/i.test(prompt) ? single : [];
+  const held = /\bdrones?\b/i.test(prompt) ? [0, 4] : SINGLE.test(prompt) ? single : [];
   if (held.length > 0) return held.map((step) => ({ pitch: pitch(step), startSeconds: 0, seconds }));
   const bars = Math.ceil(seconds / (beat * beatsPerBar));
   return Array.from({ length: bars }, (_, bar) => {
@@ -173,7 +176,7 @@ const HAT = struck(
 );
 
 /** Such as "a single clap", but no "one-bar loop". */
-const ONE_HIT = /\b(?:single|hit|one(?!.?(?:bar|loop)))\b/i;
+const ONE_HIT = /\b(?:single|hit|one)\b(?!.*\b(?:bar|each|every|loop|on|pattern)\b)/i;
 
 function drumBeat(
   { prompt, seconds, tempoBpm, beatsPerBar, eighthsPerFeltBeat: felt, chance }: WantedSound,
