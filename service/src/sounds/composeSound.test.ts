@@ -41,6 +41,13 @@ it.each([
   ["dark ambient drum loop, dusty snare", "a beat"],
   ["something with drums", "a beat"],
   ["tight four on the floor kick", "kick"],
+  ["four-on-the-floor beat, deep bass", "a beat"],
+  ["a kick pattern, one hit per beat", "kick"],
+  ["a shaker groove", "hat"],
+  ["closed hihats", "hat"],
+  ["finger snaps", "snare"],
+  ["rain", "noise"],
+  ["a cinematic hit", "an impact"],
 ])("takes %j for %j", (prompt, meant) => {
   const music = { seconds: 4, tempoBpm: 60, chance: 0, beatsPerBar: 4, eighthsPerFeltBeat: 2 } as const;
   expect(composeSound({ prompt, ...music })).toEqual(composeSound({ prompt: meant, ...music }));
@@ -77,6 +84,7 @@ it.each([
   ["a low drone", 2],
   ["a single deep synth note", 1],
   ["a single pad chord", 3],
+  ["one sustained bass note", 1],
 ])("holds %s to its end", (prompt, notes) => {
   const music = { seconds: 16, tempoBpm: 60, chance: 0, beatsPerBar: 4, eighthsPerFeltBeat: 2 } as const;
   const [{ events }] = composeSound({ prompt, ...music });

@@ -13,7 +13,7 @@ import {
   type SynthPatchUpdate,
 } from "@corvane/sound-catalog";
 import type { Part } from "./offlineRenderer.ts";
-import { type Category, type Drum, soundMeant, withoutUnwanted } from "./soundMeant.ts";
+import { type Category, type Drum, soundMeant } from "./soundMeant.ts";
 import { type SynthNote, synthPart } from "./synthPart.ts";
 
 /** A sound for words: the words choose the patch, and the music around it the notes. */
@@ -50,10 +50,6 @@ const CATEGORY_NOTES: Readonly<Record<Category, number>> = {
   fx: 60,
 };
 
-/** It grows up to the place that it leads to. */
-const RISING = /\b(?:ris(?:es?|ers?|ing)|uplifters?|build\S*|fad(?:es?|ing) in|swell\S*|reversed?)\b/i;
-/** It dies away by itself. */
-const STRUCK = /impact|boom|crash|cymbal/i;
 const COLOURS: readonly (readonly [RegExp, SynthPatchUpdate])[] = [
   [/dark|warm|soft|mellow|muffled|lo-?fi/i, { filter: { enabled: true, cutoffHz: 900 } }],
   [/bright|sharp|crisp|airy|glass/i, { filter: { enabled: true, cutoffHz: 9000 } }],
@@ -65,21 +61,23 @@ const COLOURS: readonly (readonly [RegExp, SynthPatchUpdate])[] = [
 
 export function composeSound(wanted: WantedSound): Part[] {
   const { seconds, note, chance } = wanted;
-  const category = wanted.category ?? soundMeant(wanted.prompt);
-  if (typeof category !== "string") return drumBeat(wanted, category);
-  const prompt = withoutUnwanted(wanted.prompt);
-  const patch = COLOURS.filter(([words]) => words.test(prompt)).reduce(
+  const meant = soundMeant(wanted.prompt);
+  const category = wanted.category ?? meant.sound;
+  const isSingle = meant.is("single") && !meant.is("repeated");
+  if (typeof category !== "string") return drumBeat(wanted, category, isSingle);
+  const patch = COLOURS.filter(([words]) => words.test(meant.wanted)).reduce(
     (made, [, colour]) => mergeSynthPatch(made, colour),
     copySynthFactoryPresetPatch(PRESETS[category]),
   );
-  const isRising = RISING.test(prompt);
+  const isRising = meant.is("rising");
   if (category === "fx" && (isRising || note === undefined)) {
-    if (isRising || !STRUCK.test(prompt)) return [noise(patch, seconds, isRising)];
+    if (isRising || !meant.is("struck")) return [noise(patch, seconds, isRising)];
     const dying = mergeSynthPatch(patch, { amp: { envelope: { attackMs: 1, decayMs: 1500, sustain: 0 } } });
-    return [noise(dying, seconds, false), ...(/cymbal/i.test(prompt) ? [] : [boom(seconds)])];
+    return [noise(dying, seconds, false), ...(meant.is("cymbal") ? [] : [boom(seconds)])];
   }
   if (note !== undefined) return [synthPart(patch, [{ pitch: note, startSeconds: 0, seconds: seconds * 0.8 }])];
-  return [synthPart(patch, phrase(wanted, category, Math.floor(chance * PROGRESSIONS.length)))];
+  const held = meant.is("drone") ? FIFTH : isSingle ? (meant.is("chord") ? TRIAD : ROOT) : [];
+  return [synthPart(patch, phrase(wanted, category, held, Math.floor(chance * PROGRESSIONS.length)))];
 }
 
 /** One sound over the whole length: noise has no chords, and doesn't begin anew with each bar. */
@@ -114,12 +112,15 @@ const PROGRESSIONS = [
   [0, 2, 3, 4],
 ];
 
-/** No "single-note bass line". */
-const SINGLE = /\bsingle\b.*\b(?:note|chord|tone|stab)\b(?!.*\b(?:line|loop|melody|pattern|riff)\b)/i;
+/** What is held from beginning to end, by steps of the scale too. */
+const ROOT = [0];
+const FIFTH = [0, 4];
+const TRIAD = [0, 2, 4];
 
 function phrase(
-  { prompt, tempoBpm, beatsPerBar, eighthsPerFeltBeat, key = "", seconds }: WantedSound,
+  { tempoBpm, beatsPerBar, eighthsPerFeltBeat, key = "", seconds }: WantedSound,
   category: Category,
+  held: readonly number[],
   choice: number,
 ): SynthNote[] {
   const beat = 60 / tempoBpm;
@@ -129,8 +130,6 @@ function phrase(
   const scale = seven ?? (/^(m(?!aj)|blues)/i.test(quality) || key === "" ? MINOR : MAJOR);
   const root = CATEGORY_NOTES[category] + NOTES.indexOf(FLATS[name] ?? name) - (category === "lead" ? 12 : 0);
   const pitch = (step: number) => root + scale[step % 7] + 12 * Math.floor(step / 7);
-  const single = /chord|stab/i.test(prompt) ? [0, 2, 4] : [0];
-  const held = /\bdrones?\b/i.test(prompt) ? [0, 4] : SINGLE.test(prompt) ? single : [];
   if (held.length > 0) return held.map((step) => ({ pitch: pitch(step), startSeconds: 0, seconds }));
   const bars = Math.ceil(seconds / (beat * beatsPerBar));
   return Array.from({ length: bars }, (_, bar) => {
@@ -138,7 +137,7 @@ function phrase(
     const start = bar * beatsPerBar * beat;
     if (category === "pad" || category === "keys") {
       const held = beatsPerBar * beat * 0.97;
-      return [0, 2, 4].map((third) => ({
+      return TRIAD.map((third) => ({
         pitch: pitch(step + third),
         startSeconds: start,
         seconds: held,
@@ -175,16 +174,14 @@ const HAT = struck(
   45,
 );
 
-/** Such as "a single clap", but no "one-bar loop". */
-const ONE_HIT = /\b(?:single|hit|one)\b(?!.*\b(?:bar|each|every|loop|on|pattern)\b)/i;
-
 function drumBeat(
-  { prompt, seconds, tempoBpm, beatsPerBar, eighthsPerFeltBeat: felt, chance }: WantedSound,
+  { seconds, tempoBpm, beatsPerBar, eighthsPerFeltBeat: felt, chance }: WantedSound,
   drums: ReadonlySet<Drum>,
+  isSingle: boolean,
 ): Part[] {
   const beat = 60 / tempoBpm;
   // What is shorter than a bar might end before its first hit.
-  const isOneHit = drums.size === 1 && (seconds < 0.99 * beat * beatsPerBar || ONE_HIT.test(prompt));
+  const isOneHit = drums.size === 1 && (seconds < 0.99 * beat * beatsPerBar || isSingle);
   const hits = (pitch: number, isHit: (eighth: number) => boolean) =>
     Array.from({ length: Math.ceil((seconds / beat) * 2) }, (_, eighth) => eighth)
       .filter((eighth) => (isOneHit ? eighth === 0 : isHit(eighth % (beatsPerBar * 2))))

@@ -7,34 +7,61 @@ export type Drum = (typeof DRUMS)[number];
 /** Each takes what could pass for another sound: a "bass drum" is no bass, and an "upbeat" piano no beat. */
 const WORDS = {
   kick: "kick(?: drum)?|bass drum",
-  snare: "snare(?: drum)?|clap",
-  hat: String.raw`\bhats?\b|shaker|tambourine|maracas`,
-  beat: String.raw`drum(?:s? ?(?:and|&|n) ?bass|(?!less))|percussion|(?:\b|back|break|heart)beats?\b|\bbreaks?\b|(?<!bass )groove`,
+  snare: String.raw`snare(?: drum)?|clap|\bsnaps?\b|\brim ?shots?\b`,
+  hat: String.raw`\b(?:hi)?hats?\b|\bride\b(?: cymbal)?|shaker|tambourine|maracas`,
+  beat: String.raw`drum(?:s? ?(?:and|&|n) ?bass|(?!less))|percussion|(?:\b|back|break|heart)beats?\b|\bbreaks?\b|\btoms?\b|conga|bongo|groove`,
   bass: String.raw`bass|\bsub\b|808`,
   pad: "pad|string|choir|ambient|drone",
   pluck: String.raw`pluck|\barp|\bharp|guitar|marimba`,
-  keys: String.raw`piano|keys|keyboard|\borgans?\b|rhodes|bell`,
-  fx: String.raw`riser|lifter|sweep|noise|impact|\bwind\b|wh?oosh|fx|vinyl|crackl|\bhiss|rumbl|cymbal|\bbooms?\b(?!.?bap)|reversed? swell|transition`,
+  keys: String.raw`piano|keys|keyboard|\borgans?\b|rhodes|bell|\bchimes?\b`,
+  fx: String.raw`riser|lifter|sweep|noise|impact|cinematic hit|\bwind\b|\brain\b|\bocean\b|thunder|wh?oosh|fx|vinyl|crackl|\bhiss|rumbl|cymbal|\bcrash\b|\bbooms?\b(?!.?bap)|reversed? swell|transition`,
 } satisfies Partial<Record<Category | Drum | "beat", string>>;
 type Sound = keyof typeof WORDS;
 
-const ANY_SOUND = new RegExp(
-  Object.entries(WORDS)
-    .map(([sound, words]) => `(?<${sound}>${words})`)
-    .join("|"),
-  "gi",
-);
+const NAMED = Object.entries(WORDS).map(([sound, words]) => `(?<${sound}>${words})`);
+/** A "bass groove" is a bass. */
+const ANY_SOUND = new RegExp(`(?:${NAMED.join("|")})(?: groove)?`, "gi");
+
+/** How a sound goes, whichever it is. */
+const MANNERS = {
+  /** It grows up to the place that it leads to. */
+  rising: /\b(?:ris(?:es?|ers?|ing)|uplifters?|build\S*|fad(?:es?|ing) in|swell\S*|reversed?)\b/i,
+  /** It dies away by itself. */
+  struck: /impact|\bhit\b|boom|crash|cymbal/i,
+  cymbal: /crash|cymbal/i,
+  drone: /\bdrones?\b/i,
+  chord: /chord|stab/i,
+  /** Such as "a single clap". */
+  single: new RegExp(
+    String.raw`\bhit\b|\b(?:single|one)\b(?!.bar).*(?:\b(?:note|chord|tone|stab)\b|${WORDS.kick}|${WORDS.snare}|${WORDS.hat})`,
+    "i",
+  ),
+  /** Such as "a single-note bass line", or "a kick pattern, one hit per beat". */
+  repeated: /\b(?:lines?|loops?|melody|patterns?|riffs?|progression|each|every|per|beats|(?:off|back)beats?|on \d)\b/i,
+};
+type Manner = keyof typeof MANNERS;
+
 /** What follows says what the sound is like, or goes with: "a bass that leaves room for the kick", "a beat with crisp hats". */
 const DETAILS =
-  /\b(?:with(?! only| just)|that|for|from|on|over|under|in|into|to|before|behind|between|around|against)\b.*/i;
+  /\b(?:with(?! only| just)|that|for|from|on|over|under|in|into|to|before|behind|between|around|against)\b(?!.the.floor).*/i;
 /** Such as "no drums", or "without kick or bass". */
 const UNWANTED = /\b(?:no|without)(?: any| an?| the)? [\w-]+(?: (?:or|nor) [\w-]+)*/gi;
 
-export const withoutUnwanted = (prompt: string): string => prompt.replace(UNWANTED, "");
+export interface MeantSound {
+  /** One kind of sound, or these drums. */
+  readonly sound: Category | ReadonlySet<Drum>;
+  readonly is: (manner: Manner) => boolean;
+  /** The prompt without what the sound is to do without. */
+  readonly wanted: string;
+}
 
-/** What a prompt asks for: one kind of sound, or these drums. */
-export function soundMeant(prompt: string): Category | ReadonlySet<Drum> {
-  const wanted = withoutUnwanted(prompt);
+/** What a prompt asks for. */
+export function soundMeant(prompt: string): MeantSound {
+  const wanted = prompt.replace(UNWANTED, "");
+  return { sound: namedIn(prompt, wanted), is: (manner) => MANNERS[manner].test(wanted), wanted };
+}
+
+function namedIn(prompt: string, wanted: string): MeantSound["sound"] {
   const phrases = wanted.split(/[,.;:]/).map((phrase) => soundsIn(phrase.replace(DETAILS, "")));
   const things = phrases.filter((sounds) => sounds.length > 0);
   // As in "something with drums". What "the kick" refers to is in the song already.
@@ -46,7 +73,7 @@ export function soundMeant(prompt: string): Category | ReadonlySet<Drum> {
     return new Set(DRUMS.filter((drum) => !unwanted.includes(drum)));
   }
   if (isDrum(sound)) return new Set(things.flat().filter(isDrum));
-  return sound ?? (/chord/i.test(wanted) ? "pad" : "lead");
+  return sound ?? (/chord|ambience|soundscape/i.test(wanted) ? "pad" : "lead");
 }
 
 const isDrum = (sound: Sound | undefined): sound is Drum => DRUMS.some((drum) => drum === sound);
