@@ -44,6 +44,7 @@ it.each([
   ["four-on-the-floor beat, deep bass", "a beat"],
   ["a kick pattern, one hit per beat", "kick"],
   ["a shaker groove", "hat"],
+  ["chords that hit hard", "chords"],
   ["closed hihats", "hat"],
   ["finger snaps", "snare"],
   ["rain", "noise"],

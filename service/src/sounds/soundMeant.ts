@@ -33,7 +33,7 @@ const MANNERS = {
   chord: /chord|stab/i,
   /** Such as "a single clap". */
   single: new RegExp(
-    String.raw`\bhit\b|\b(?:single|one)\b(?!.bar).*(?:\b(?:note|chord|tone|stab)\b|${WORDS.kick}|${WORDS.snare}|${WORDS.hat})`,
+    String.raw`(?<!that )\bhit\b|\b(?:single|one)\b(?!.bar).*(?:\b(?:note|chord|tone|stab)\b|${WORDS.kick}|${WORDS.snare}|${WORDS.hat})`,
     "i",
   ),
   /** Such as "a single-note bass line", or "a kick pattern, one hit per beat". */

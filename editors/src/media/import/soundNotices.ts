@@ -38,7 +38,7 @@ export function standInNotice(lacking: ReadonlySet<string>): readonly string[] {
   if (lacking.size === 0) return [];
   const names = new Intl.ListFormat("en").format(lacking);
   return [
-    `${names} couldn't be downloaded, so similar sounds play instead. Once downloads work again, choose them in the tracks' lists of sounds.`,
+    `${names} couldn't be downloaded, so similar sounds play on tracks that had none of their own yet. Once downloads work again, choose them in the tracks' lists of sounds.`,
   ];
 }
 
