@@ -30,6 +30,9 @@ it.each([
   ["brass stabs on the beat", "stabs"],
   ["a bass groove", "a bass"],
   ["a drum beat without hats", "a beat of kick and snare"],
+  ["a drum beat, no hi hats", "a beat of kick and snare"],
+  ["a shaker loop, no kick, snare or clap", "hat"],
+  ["percussion, no kick, snare or hats", "a shaker"],
   ["a shaker loop", "hat"],
   ["handclaps", "snare"],
   ["a bass drum on each beat", "kick"],
@@ -47,7 +50,6 @@ it.each([
   ["chords that hit hard", "chords"],
   ["closed hihats", "hat"],
   ["finger snaps", "snare"],
-  ["rain", "noise"],
   ["a cinematic hit", "an impact"],
 ])("takes %j for %j", (prompt, meant) => {
   const music = { seconds: 4, tempoBpm: 60, chance: 0, beatsPerBar: 4, eighthsPerFeltBeat: 2 } as const;

@@ -9,12 +9,12 @@ const WORDS = {
   kick: "kick(?: drum)?|bass drum",
   snare: String.raw`snare(?: drum)?|clap|\bsnaps?\b|\brim ?shots?\b`,
   hat: String.raw`\b(?:hi)?hats?\b|\bride\b(?: cymbal)?|shaker|tambourine|maracas`,
-  beat: String.raw`drum(?:s? ?(?:and|&|n) ?bass|(?!less))|percussion|(?:\b|back|break|heart)beats?\b|\bbreaks?\b|\btoms?\b|conga|bongo|groove`,
+  beat: String.raw`drum(?:s? ?(?:and|&|n) ?bass|(?!less))|percussion|(?:\b|back|break|heart)beats?\b|\bbreaks?\b|\btoms?\b|groove`,
   bass: String.raw`bass|\bsub\b|808`,
   pad: "pad|string|choir|ambient|drone",
   pluck: String.raw`pluck|\barp|\bharp|guitar|marimba`,
-  keys: String.raw`piano|keys|keyboard|\borgans?\b|rhodes|bell|\bchimes?\b`,
-  fx: String.raw`riser|lifter|sweep|noise|impact|cinematic hit|\bwind\b|\brain\b|\bocean\b|thunder|wh?oosh|fx|vinyl|crackl|\bhiss|rumbl|cymbal|\bcrash\b|\bbooms?\b(?!.?bap)|reversed? swell|transition`,
+  keys: String.raw`piano|keys|keyboard|\borgans?\b|rhodes|bell`,
+  fx: String.raw`riser|lifter|sweep|noise|impact|cinematic hit|\bwind\b|wh?oosh|fx|vinyl|crackl|\bhiss|rumbl|cymbal|\bcrash\b|\bbooms?\b(?!.?bap)|reversed? swell|transition`,
 } satisfies Partial<Record<Category | Drum | "beat", string>>;
 type Sound = keyof typeof WORDS;
 
@@ -44,8 +44,12 @@ type Manner = keyof typeof MANNERS;
 /** What follows says what the sound is like, or goes with: "a bass that leaves room for the kick", "a beat with crisp hats". */
 const DETAILS =
   /\b(?:with(?! only| just)|that|for|from|on|over|under|in|into|to|before|behind|between|around|against)\b(?!.the.floor).*/i;
-/** Such as "no drums", or "without kick or bass". */
-const UNWANTED = /\b(?:no|without)(?: any| an?| the)? [\w-]+(?: (?:or|nor) [\w-]+)*/gi;
+const ITEM = String.raw`(?:hi hats?|[\w-]+(?: drums?)?)`;
+/** Such as "no drums", or "without kick, snare or bass". */
+const UNWANTED = new RegExp(
+  String.raw`\b(?:no|without)(?: any| an?| the)? ${ITEM}(?:(?:, ${ITEM})*,? n?or ${ITEM}| and (?!no\b|with)${ITEM})*`,
+  "gi",
+);
 
 export interface MeantSound {
   /** One kind of sound, or these drums. */
@@ -70,10 +74,12 @@ function namedIn(prompt: string, wanted: string): MeantSound["sound"] {
   const sound = things[0]!.at(-1);
   if (sound === "beat") {
     const unwanted = soundsIn(prompt.match(UNWANTED)?.join() ?? "");
-    return new Set(DRUMS.filter((drum) => !unwanted.includes(drum)));
+    const left = DRUMS.filter((drum) => !unwanted.includes(drum));
+    // Percussion without any of them would be silence: a shaker remains.
+    return new Set(left.length > 0 ? left : ["hat"]);
   }
   if (isDrum(sound)) return new Set(things.flat().filter(isDrum));
-  return sound ?? (/chord|ambience|soundscape/i.test(wanted) ? "pad" : "lead");
+  return sound ?? (/chord|ambience|soundscape|texture/i.test(wanted) ? "pad" : "lead");
 }
 
 const isDrum = (sound: Sound | undefined): sound is Drum => DRUMS.some((drum) => drum === sound);
