@@ -91,9 +91,11 @@ it.each([verse, take])(
     const patch = { startBeat: 40 };
     const move = { type: "clip.update", clipId: clip.id, patch } as const;
     const exchange = (...theirs: ProjectOperation[][]) => {
-      const tracks = [testTrack({ trackKind: asset ? "audio" : "midi" })];
+      const track = testTrack({ trackKind: asset ? "audio" : "midi" });
+      const tracks = [track, { ...track, id: testId(5), orderIndex: 1 }];
       const over = { ...clip, id: testId(9), startBeat: 100 };
-      const seed = testSnapshot({ tracks, clips: [clip, over] }, { tempo: 120 });
+      const beside = { ...clip, id: testId(10), name: "Beside", trackId: testId(5), startBeat: 14 };
+      const seed = testSnapshot({ tracks, clips: [clip, over, beside] }, { tempo: 120 });
       const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
       const [here, there] = devices as [SyncedDevice, SyncedDevice];
       for (const ops of theirs) there.edit(ops, "latest");
@@ -121,6 +123,9 @@ it.each([verse, take])(
     const later = cover(20, 26);
     const moveOn = { ...move, patch: { startBeat: 20 } };
     expect(exchange([moveOn], [...later.trim, later.over])).toEqual([40, 6, clip.name]);
+    expect(exchange([...trim, over], [{ ...move, patch: { startBeat: 60 } }])).toEqual([40, 6, clip.name]);
+    const fromBeside = { type: "clip.update", clipId: testId(10), patch: { trackId } } as const;
+    expect(exchange([...trim, fromBeside])).toEqual([40, 6, clip.name]);
     expect(exchange(trim)).toEqual([40, 6]);
   },
 );

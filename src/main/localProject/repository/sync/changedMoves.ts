@@ -26,21 +26,22 @@ export function findChangedMoves(
     const isInPlace = moved.trackId === found.trackId && isAt(originOf(moved, tempo), originOf(found, tempo));
     return isInPlace ? [] : [{ moved, found, theirs, left }];
   });
-  /** Others have put something over a part of it where they have it. That part is cut off here, too, where nothing lies over it. */
+  /** Others have put something over a part of it. That part is cut off here, too, where nothing lies over it. */
   function isCovered({ moved, found, theirs, left }: Move): boolean {
     if (playSamePart(found, theirs, tempo) || isUpTo(lengthOf(moved, tempo), lengthOf(left, tempo))) return false;
     // A part that had been cut off it before can be put over it as any other clip.
     const isNew = (id: string) => !findClip(known, id);
-    // They may have moved it, too, before they did that.
-    const start = originOf(theirs, tempo) + contentStart(found, tempo);
     const own = new Set([found.id, ...piecesOf(found.id, allConfirmedPieces(store, known.projectId), isNew)]);
-    return confirmed.clips.some(
-      ({ id, trackId, startBeat, lengthBeats }) =>
-        !own.has(id) &&
-        trackId === theirs.trackId &&
-        findClip(known, id)?.startBeat !== startBeat &&
-        clipsOverlap(startBeat, lengthBeats, start, lengthOf(found, tempo)),
-    );
+    // They may have moved it, too: before they did that, or what they had left of it.
+    const places = [found, { ...theirs, startBeat: originOf(theirs, tempo) + contentStart(found, tempo) }];
+    return confirmed.clips.some((over) => {
+      const before = findClip(known, over.id);
+      const isPlaced = before?.startBeat !== over.startBeat || before.trackId !== over.trackId;
+      const isOver = (place: ClipRecord) =>
+        over.trackId === place.trackId &&
+        clipsOverlap(over.startBeat, over.lengthBeats, place.startBeat, lengthOf(found, tempo));
+      return isPlaced && !own.has(over.id) && places.some(isOver);
+    });
   }
   /**
    * Something had been put over its front before, and others have moved it, too: that covers another part of it there, so that
