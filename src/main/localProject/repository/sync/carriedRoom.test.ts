@@ -152,6 +152,30 @@ it.each([verse, take])(
   },
 );
 
+it.each([verse, take])(
+  "stays where others have put it when one that plays the same comes into its former place: $name",
+  (clip) => {
+    const tracks = [testTrack({ trackKind: clip.asset ? "audio" : "midi" })];
+    const same = { ...clip, id: testId(9), name: "Same", startBeat: 40 };
+    const { asset, audioState, version: _, ...others } = clip;
+    const sound = asset && audioState ? { asset, audioState } : {};
+    const copy = { ...others, ...sound, id: testId(10), name: "Copy" };
+    const over: ProjectOperation[] = [
+      { type: "clip.update", clipId: same.id, patch: { startBeat: clip.startBeat } },
+      { type: "clip.create", clip: copy },
+    ];
+    for (const put of over) {
+      const seed = testSnapshot({ tracks, clips: [clip, same] }, { tempo: 120 });
+      const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
+      const [here, there] = devices as [SyncedDevice, SyncedDevice];
+      there.edit([{ type: "clip.update", clipId: clip.id, patch: { startBeat: 100 } }], "latest");
+      here.edit([{ type: "clip.delete", clipId: clip.id }, put], "latest");
+      bringInStep([there, here]);
+      expect(there.state.workingSnapshot.clips.map(({ startBeat }) => startBeat)).toContain(100);
+    }
+  },
+);
+
 it("asks whoever has put a clip over one that others have deleted, too, to put another one there", () => {
   const clips = [verse, ...[9, 10].map((id) => ({ ...verse, id: testId(id), startBeat: 10 * id }))];
   const seed = testSnapshot({ tracks: [testTrack()], clips }, { tempo: 120 });

@@ -12,6 +12,7 @@ import {
   valuesEqual,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+import { isResolvedCommand } from "../edits/resolvedCommandTally.ts";
 import { contentEnd, contentStart, isAt, isUpTo, originOf, playSamePart } from "./carriedCuts.ts";
 import { isAbout } from "./carriedEnds.ts";
 import { linesOf, saysMoreThanNotes } from "./carriedNotes.ts";
@@ -55,7 +56,13 @@ export function leaveMovedClips(
     if (isInPlace && !isCovered && (pieces.length > 0 || playSamePart(earlier, theirs, tempo))) continue;
     const own = rest.filter(isAbout(earlier)).filter(saysMoreThanNotes);
     if (covering.length === 0 || own.length === 0 || !own.every(mayMakeRoom)) continue;
-    if (ends.some(({ id }) => isUsed(id)) || (!mine && covering.some((clip) => goesOnIn(clip, earlier)))) continue;
+    // A clip that was joined to another one is deleted for good. A copy that was put over it had the same already.
+    const isJoined = (clip: ClipRecord) => {
+      const source = before[clip.id] ?? live.clips.find(isSourceOf(clip, ops));
+      const isCopy = !isResolvedCommand(metadata) && source !== undefined && goesOnIn(source, earlier);
+      return !isCopy && goesOnIn(clip, earlier);
+    };
+    if (ends.some(({ id }) => isUsed(id)) || (!mine && covering.some(isJoined))) continue;
     if (isInPlace && !isOnlyRoom(earlier, mine, covering, tempo)) continue;
     rest = rest.filter((op) => !own.includes(op) && !ends.some((end) => isAbout(end)(op) || makes(end)(op)));
     const cleared = roomIn(theirs, covering, tempo, mine === undefined, ends[0]?.id);
@@ -110,7 +117,14 @@ function isPartOf(clip: ClipRecord, other: ClipRecord, tempo: ProjectTempo): boo
   return isWithin && clip.ravoscript === other.ravoscript && valuesEqual(settingsOf(clip), settingsOf(other));
 }
 
-/** A clip that was joined to another one is deleted for good. */
+/** Whether a new clip is a copy of one that stays. */
+const isSourceOf = (copy: ClipRecord, ops: readonly ProjectOperation[]) => (clip: ClipRecord) =>
+  clip.asset?.assetId === copy.asset?.assetId &&
+  clip.ravoscript === copy.ravoscript &&
+  valuesEqual(clip.audioState, copy.audioState) &&
+  !ops.some((op) => op.type === "clip.delete" && op.clipId === clip.id);
+
+/** Whether a part of the other one's notes or sound is in a clip. */
 function goesOnIn(clip: ClipRecord, { asset, audioState, ravoscript }: ClipRecord): boolean {
   if (asset && audioState) {
     const { sourceStartSeconds: start, sourceDurationSeconds: seconds } = clip.audioState ?? audioState;
