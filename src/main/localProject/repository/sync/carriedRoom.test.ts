@@ -176,6 +176,24 @@ it.each([verse, take])(
   },
 );
 
+it("stays where others have put it when a new clip that begins with the same note comes into its former place", () => {
+  const clip = { ...verse, ravoscript: `${verse.ravoscript}\nN: E4 @1:2 → 1` };
+  const { devices } = connectDevices([openTestStore(), openTestStore()], testSnapshot({ clips: [clip] }));
+  const [here, there] = devices as [SyncedDevice, SyncedDevice];
+  const { trackId, startBeat, lengthBeats, ravoscript } = verse;
+  const played = { id: testId(9), trackId, name: "Played", startBeat, lengthBeats, ravoscript };
+  there.edit([{ type: "clip.update", clipId: clip.id, patch: { startBeat: 100 } }], "latest");
+  here.edit(
+    [
+      { type: "clip.delete", clipId: clip.id },
+      { type: "clip.create", clip: played },
+    ],
+    "latest",
+  );
+  bringInStep([there, here]);
+  expect(there.state.workingSnapshot.clips.map((each) => each.startBeat)).toContain(100);
+});
+
 it("asks whoever has put a clip over one that others have deleted, too, to put another one there", () => {
   const clips = [verse, ...[9, 10].map((id) => ({ ...verse, id: testId(id), startBeat: 10 * id }))];
   const seed = testSnapshot({ tracks: [testTrack()], clips }, { tempo: 120 });

@@ -124,7 +124,7 @@ const isSourceOf = (copy: ClipRecord, ops: readonly ProjectOperation[]) => (clip
   valuesEqual(clip.audioState, copy.audioState) &&
   !ops.some((op) => op.type === "clip.delete" && op.clipId === clip.id);
 
-/** Whether a part of the other one's notes or sound is in a clip. */
+/** Whether the other one's notes, or a part of its sound, are in a clip. One note can be the same by chance. */
 function goesOnIn(clip: ClipRecord, { asset, audioState, ravoscript }: ClipRecord): boolean {
   if (asset && audioState) {
     const { sourceStartSeconds: start, sourceDurationSeconds: seconds } = clip.audioState ?? audioState;
@@ -132,7 +132,8 @@ function goesOnIn(clip: ClipRecord, { asset, audioState, ravoscript }: ClipRecor
     return clip.asset?.assetId === asset.assetId && isShared;
   }
   const lines = new Set(linesOf(clip.ravoscript));
-  return linesOf(ravoscript).some((line) => lines.has(line));
+  const notes = linesOf(ravoscript);
+  return notes.length > 0 && notes.every((line) => lines.has(line));
 }
 
 /** Whether nothing else was done with the clip's window. */
