@@ -27,6 +27,8 @@ export interface MidiTrack {
   readonly usesPedalOrWheel: boolean;
   /** Those that it asks for, of whatever channel. */
   readonly volumes: ReadonlySet<number>;
+  /** The same for the second volume, with which a part swells and fades. */
+  readonly expressions: ReadonlySet<number>;
   /** It places something beside the middle. */
   readonly usesPan: boolean;
   /** It has notes with another program than the first of their channel. */
@@ -78,6 +80,7 @@ const SYSTEM = 0xf;
 const BANK = 0;
 const VOLUME = 7;
 const PAN = 10;
+const EXPRESSION = 11;
 const SUSTAIN_PEDAL = 64;
 /** From here up a pedal is down, and here a wheel or a pan is at rest. */
 const MIDDLE = 64;
@@ -164,6 +167,7 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
   let noteCount = 0;
   let usesPedalOrWheel = false;
   const volumes = new Set<number>();
+  const expressions = new Set<number>();
   let usesPan = false;
   const presentPrograms = new Map<number, number>();
   const firstNoteTicks = new Map<number, number>();
@@ -217,6 +221,7 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
     if (kind === CONTROL_CHANGE && first === SUSTAIN_PEDAL && second >= MIDDLE) usesPedalOrWheel = true;
     if (kind === PITCH_WHEEL && second !== MIDDLE) usesPedalOrWheel = true;
     if (kind === CONTROL_CHANGE && first === VOLUME) volumes.add(second);
+    if (kind === CONTROL_CHANGE && first === EXPRESSION) expressions.add(second);
     if (kind === CONTROL_CHANGE && first === PAN && second !== MIDDLE) usesPan = true;
     if (kind > NOTE_ON) continue;
     if (first >= FIRST_STATUS || second >= FIRST_STATUS) throw badMidiFile("a note in it is damaged");
@@ -235,7 +240,7 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
     keys: keys.subarray(0, noteCount),
     velocities: velocities.subarray(0, noteCount),
   };
-  const used = { usesPedalOrWheel, volumes, usesPan, changesProgram, drumChannels, drumBanks, isXg };
+  const used = { usesPedalOrWheel, volumes, expressions, usesPan, changesProgram, drumChannels, drumBanks, isXg };
   return { track: { name, channels, programs, ...used, endTicks: ticks, notes, tempos, meters }, ended };
 }
 

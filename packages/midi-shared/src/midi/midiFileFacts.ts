@@ -97,7 +97,8 @@ export function midiFileParts(
 /** One volume for all is no mix. */
 function mixesParts(tracks: readonly MidiTrack[]): boolean {
   const volumes = new Set(tracks.flatMap((track) => [...track.volumes]));
-  return volumes.size > 1 || tracks.some(({ usesPan }) => usesPan);
+  const expressions = new Set(tracks.flatMap((track) => [...track.expressions]));
+  return volumes.size > 1 || expressions.size > 1 || tracks.some(({ usesPan }) => usesPan);
 }
 
 /** On one tick, the later track has the last word. */

@@ -53,6 +53,8 @@ test("says whether the file mixes its parts", async () => {
   expect(await mixes([0, 0xb0, 7, 90], [0, 0xb1, 7, 60])).toBe(true);
   expect(await mixes([0, 0xb0, 7, 90], [0, 0xb1, 7, 90], [0, 0xb0, 10, 64])).toBe(false);
   expect(await mixes([0, 0xb0, 10, 20])).toBe(true);
+  expect(await mixes([0, 0xb0, 11, 20], [240, 0xb0, 11, 127])).toBe(true);
+  expect(await mixes([0, 0xb0, 7, 100], [0, 0xb0, 11, 127], [0, 0xb1, 11, 127])).toBe(false);
 });
 
 test("says whether a part changes its instrument between its notes", async () => {
