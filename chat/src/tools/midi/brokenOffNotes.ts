@@ -36,13 +36,20 @@ export function brokenOffNotes(meant: string, written: string, timeSignature: st
   ];
 }
 
+interface ClipEdges {
+  readonly lengthBeats: number;
+  readonly nextStartBeat: number;
+  /** A drum sounds to its end, however short its note. */
+  readonly isDrums: boolean;
+}
+
 /**
  * Says when an edit has notes reach further over the edges of their clip, where they are silent. A clip that was cut
  * doesn't grow for its notes, since what was cut off would sound again.
  */
 export function notesCutByClip(
   clip: ClipRecord,
-  { lengthBeats, nextStartBeat }: { readonly lengthBeats: number; readonly nextStartBeat: number },
+  { lengthBeats, nextStartBeat, isDrums }: ClipEdges,
   meant: string,
   timeSignature: string,
 ): string[] {
@@ -70,7 +77,7 @@ export function notesCutByClip(
           `Notes that begin before the clip's start are struck there, at ${placeOf(startBeat)}. To hear them earlier, make room before the clip, then move it to an earlier startBeat with a contentOffsetBeats less by as much, and resize it.`,
         ]
       : []),
-    ...(reachFurther("behind")
+    ...(!isDrums && reachFurther("behind")
       ? [
           nextStartBeat - startBeat - lengthBeats < TEXT_ROUNDING_BEATS
             ? BROKEN_OFF_BY_NEXT_CLIP

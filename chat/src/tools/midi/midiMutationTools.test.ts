@@ -360,6 +360,9 @@ it("says when notes reach over the edges of a cut clip, where they are silent", 
     expectedWorkingGeneration: port.getWorkingGeneration(),
   });
   expect(await edit(3, "N: C#3 @3:4 → 8")).not.toHaveProperty("warnings");
+  expect(await edit(2, "N: C#3 @1:4 → 2")).toHaveProperty("warnings", [
+    expect.stringMatching(/ are struck there, at 11:1 in /),
+  ]);
   // The next clip begins there.
   const whole = { startBeat: 32, contentOffsetBeats: 0, lengthBeats: 16, ravoscript: oneNoteEachBar(4) };
   await port.applyProjectOperations({

@@ -221,16 +221,13 @@ function buildClipEdit(tool: MidiEditTool, operations: readonly unknown[], { cli
     lengthBeats,
   } satisfies ProjectOperation;
   const leftOutCount = edited.split("\n").length - lineMap.size;
-  // A drum sounds to its end, however short its note.
-  const brokenOff =
-    trackDeviceKind(track) === "drums"
-      ? []
-      : [
-          ...(lengthBeats < fittingLength
-            ? [BROKEN_OFF_BY_NEXT_CLIP]
-            : notesCutByClip(clip, { lengthBeats, nextStartBeat }, meant, meter)),
-          ...brokenOffNotes(meant, after, meter),
-        ];
+  const isDrums = trackDeviceKind(track) === "drums";
+  const brokenOff = [
+    ...(lengthBeats < fittingLength && !isDrums
+      ? [BROKEN_OFF_BY_NEXT_CLIP]
+      : notesCutByClip(clip, { lengthBeats, nextStartBeat, isDrums }, meant, meter)),
+    ...(isDrums ? [] : brokenOffNotes(meant, after, meter)),
+  ];
   return { operation, after, meter, leftOutCount, brokenOff };
 }
 
