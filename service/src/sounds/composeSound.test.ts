@@ -1,6 +1,9 @@
 import { expect, it } from "vitest";
-import { composeSound } from "./composeSound.ts";
+import { composeSound, type WantedSound } from "./composeSound.ts";
 import { openOfflineRenderer } from "./offlineRenderer.ts";
+
+const compose = (prompt: string, seconds: number, music?: Partial<WantedSound>) =>
+  composeSound({ prompt, seconds, tempoBpm: 60, chance: 0, beatsPerBar: 4, eighthsPerFeltBeat: 2, ...music });
 
 it.each([
   ["4/4", { beatsPerBar: 4, eighthsPerFeltBeat: 2 }, [0, 4, 5, 8, 12, 13], [2, 6, 10, 14]],
@@ -10,7 +13,7 @@ it.each([
   // Two bars, in which an eighth lasts half a second.
   const seconds = 2 * meter.beatsPerBar;
   const eighthsOf = (prompt: string) =>
-    composeSound({ prompt, seconds, tempoBpm: 60, chance: 0, ...meter }).map(({ events }) =>
+    compose(prompt, seconds, meter).map(({ events }) =>
       events.map((event) => (event.kind === "synth" ? 2 * event.startBeats : event)),
     );
   expect(eighthsOf("a beat of kick and snare")).toEqual([kicks, snares]);
@@ -51,9 +54,12 @@ it.each([
   ["closed hihats", "hat"],
   ["finger snaps", "snare"],
   ["a cinematic hit", "an impact"],
+  ["four on the floor kick with offbeat hats", "kick and hat"],
+  ["a kick on each beat and claps on 2 and 4", "kick and snare"],
+  ["a shaker to go with the kick", "hat"],
+  ["a punchy kick with snap", "kick"],
 ])("takes %j for %j", (prompt, meant) => {
-  const music = { seconds: 4, tempoBpm: 60, chance: 0, beatsPerBar: 4, eighthsPerFeltBeat: 2 } as const;
-  expect(composeSound({ prompt, ...music })).toEqual(composeSound({ prompt: meant, ...music }));
+  expect(compose(prompt, 4)).toEqual(compose(meant, 4));
 });
 
 it.each([
@@ -62,8 +68,7 @@ it.each([
   ["C Dorian", "0 2 3 5 7 9 10"],
   ["C Mixolydian", "0 2 4 5 7 9 10"],
 ])("plays chords of the song's key, %s", (key, notes) => {
-  const music = { seconds: 16, tempoBpm: 60, chance: 0, beatsPerBar: 4, eighthsPerFeltBeat: 2 } as const;
-  const [{ events }] = composeSound({ prompt: "piano", key, ...music });
+  const [{ events }] = compose("piano", 16, { key });
   const played = new Set(events.map((event) => (event.kind === "synth" ? event.pitch % 12 : event)));
   expect([...played].sort((one, other) => Number(one) - Number(other)).join(" ")).toBe(notes);
 });
@@ -72,14 +77,7 @@ it.each([
   ["a clap", 1],
   ["a single snare hit", 8],
 ])("plays %s of %d s once, at its start", (prompt, seconds) => {
-  const [{ events }] = composeSound({
-    prompt,
-    seconds,
-    tempoBpm: 60,
-    chance: 0,
-    beatsPerBar: 4,
-    eighthsPerFeltBeat: 2,
-  });
+  const [{ events }] = compose(prompt, seconds);
   expect(events).toMatchObject([{ startBeats: 0 }]);
 });
 
@@ -89,16 +87,14 @@ it.each([
   ["a single pad chord", 3],
   ["one sustained bass note", 1],
 ])("holds %s to its end", (prompt, notes) => {
-  const music = { seconds: 16, tempoBpm: 60, chance: 0, beatsPerBar: 4, eighthsPerFeltBeat: 2 } as const;
-  const [{ events }] = composeSound({ prompt, ...music });
+  const [{ events }] = compose(prompt, 16);
   expect(events).toMatchObject(Array.from({ length: notes }, () => ({ startBeats: 0, durationBeats: 16 })));
 });
 
 it.each([2, 20])("shapes a riser, a whoosh and an impact of %d seconds", async (seconds) => {
-  const music = { seconds, tempoBpm: 120, chance: 0, beatsPerBar: 4, eighthsPerFeltBeat: 2 } as const;
   const renderer = openOfflineRenderer(8000);
   const peaksOf = async (prompt: string) => {
-    const sound = await renderer.render(composeSound({ prompt, ...music }), seconds);
+    const sound = await renderer.render(compose(prompt, seconds, { tempoBpm: 120 }), seconds);
     const quarter = sound.length / 4;
     return [0, 1, 2, 3].map((at) =>
       sound.slice(at * quarter, (at + 1) * quarter).reduce((peak, value) => Math.max(peak, Math.abs(value)), 0),

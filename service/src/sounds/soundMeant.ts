@@ -66,8 +66,7 @@ export function soundMeant(prompt: string): MeantSound {
 }
 
 function namedIn(prompt: string, wanted: string): MeantSound["sound"] {
-  const phrases = wanted.split(/[,.;:]/).map((phrase) => soundsIn(phrase.replace(DETAILS, "")));
-  const things = phrases.filter((sounds) => sounds.length > 0);
+  const things = thingsIn(wanted);
   // As in "something with drums". What "the kick" refers to is in the song already.
   if (things.length === 0) things.push(soundsIn(wanted.replace(/\bthe \w+/gi, "")));
   // In an "ambient drum loop", the last word names the thing.
@@ -78,9 +77,20 @@ function namedIn(prompt: string, wanted: string): MeantSound["sound"] {
     // Percussion without any of them would be silence: a shaker remains.
     return new Set(left.length > 0 ? left : ["hat"]);
   }
-  if (isDrum(sound)) return new Set(things.flat().filter(isDrum));
+  if (isDrum(sound)) {
+    // More of them may follow, as in "a kick on each beat with claps on 2 and 4". A kick "with snap" is one alone.
+    const others = thingsIn(wanted.replace(/\bthe [\w-]+|\b(?:with|on|snap)\b/gi, ""));
+    return new Set([...things, ...others].flat().filter(isDrum));
+  }
   return sound ?? (/chord|ambience|soundscape|texture/i.test(wanted) ? "pad" : "lead");
 }
+
+/** What each phrase names, where it names any. */
+const thingsIn = (text: string): Sound[][] =>
+  text
+    .split(/[,.;:]/)
+    .map((phrase) => soundsIn(phrase.replace(DETAILS, "")))
+    .filter((sounds) => sounds.length > 0);
 
 const isDrum = (sound: Sound | undefined): sound is Drum => DRUMS.some((drum) => drum === sound);
 
