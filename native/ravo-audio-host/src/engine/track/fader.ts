@@ -80,8 +80,8 @@ export class Fader {
   }
 
   #aim(rampMs: number) {
-    const { mute, gain, pan } = this.mix;
-    const level = mute || this.#isOutsideSolo ? 0 : (this.#automatedGain ?? gain);
+    const { gain, pan } = this.mix;
+    const level = this.isShut ? 0 : (this.#automatedGain ?? gain);
     const place = this.#automatedPan ?? pan;
     this.#gains.aim(LEFT, level * panGain(-place));
     this.#gains.aim(RIGHT, level * panGain(place));
