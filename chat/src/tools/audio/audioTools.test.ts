@@ -4,6 +4,7 @@ import { requireLocalProjectBridge } from "@corvane/page/project/core";
 import { openProject } from "@corvane/page/project/core/testing";
 import { composeStoreSlices } from "@corvane/page/store";
 import { desktopAudioAnalysisPort, transportSlice } from "@corvane/playback/host";
+import { instrumentInstallService } from "@corvane/playback/library";
 import {
   AudioAnalysisSessionCache,
   audioAnalysisServicesPort,
@@ -67,6 +68,7 @@ beforeAll(async () => {
   studio = await openSoundStudio({
     "tone.wav": toneFile(),
     "song.mid": midiFile(["Lead", "Bass", "Pad"]),
+    "harpsichord.mid": midiFile(["Keys"], ...[0, 0xc0, 6]),
     "harp.mid": midiFile(["Harp"], ...[0, 0xb0, 64, 127], ...[0, 0xb0, 10, 20]),
   });
   const audioAnalysisSessionCache = new AudioAnalysisSessionCache();
@@ -275,6 +277,30 @@ it("says what of a MIDI attachment the project couldn't take over", async () => 
   expect(await call("import_attachment", { attachmentId })).toMatchObject({
     data: { warnings: [expect.stringContaining("sustain pedal"), expect.stringContaining("volumes or pans")] },
   });
+});
+
+it("names what a MIDI attachment asks for and a similar sound plays", async () => {
+  const preset = (name: string, program: number) => {
+    return { id: `${name}:default`, displayName: name, category: "piano", program, bank: 0 };
+  };
+  const presets = [preset("Grand", 0), preset("Harpsichord", 6)];
+  vi.stubGlobal("fetch", async () => Response.json({ version: 4, instruments: [], presets }));
+  const spies = [
+    vi.spyOn(instrumentInstallService, "hydrate").mockResolvedValue(),
+    vi.spyOn(instrumentInstallService, "isInstalled").mockImplementation((id) => id === "Grand"),
+  ];
+  onTestFinished(() => {
+    vi.unstubAllGlobals();
+    for (const spy of spies) spy.mockRestore();
+  });
+  const attachmentId = await attach("harpsichord.mid");
+  expect(await call("import_attachment", { attachmentId })).toMatchObject({
+    data: { warnings: [expect.stringContaining("Not installed: Harpsichord. Similar")] },
+  });
+  // A track with a sound of its own keeps that.
+  await edit({ type: "device.assign", trackId: SYNTH, presetId: "Saw Wave", deviceKind: "synth" });
+  const intoTrack = await call("import_attachment", { attachmentId, trackName: "Lead" });
+  expect(intoTrack.data).not.toHaveProperty("warnings");
 });
 
 it("names the automation that a file meets in its place: what muted a cough would mute a word", async () => {

@@ -38,6 +38,8 @@ const PROGRAMS_OF_FAMILY = 8;
 /** What plays a part that names none, as everywhere. Without it, a piano that was exported here would come back as a sine wave. */
 const [UNNAMED = ""] = GENERAL_MIDI_PROGRAMS;
 
+type OnStandIn = (lacking: string, part: MidiPartSound) => void;
+
 /**
  * What is to play the parts of a MIDI file: a whole drum kit, and of the library's instruments those nearest to what the
  * file names. What this computer doesn't have is brought, if it may be; otherwise what it has stands in, where it fits.
@@ -45,7 +47,7 @@ const [UNNAMED = ""] = GENERAL_MIDI_PROGRAMS;
  */
 export async function chooseDevices(
   parts: readonly MidiPartSound[],
-  { mayDownload = true, onStandIn }: { mayDownload?: boolean; onStandIn?: (lacking: string) => void } = {},
+  { mayDownload = true, onStandIn }: { mayDownload?: boolean; onStandIn?: OnStandIn } = {},
 ): Promise<readonly (InstrumentAssignment | undefined)[]> {
   const presets = await libraryPresets();
   if (mayDownload) {
@@ -58,21 +60,22 @@ export async function chooseDevices(
   }
   const melodic = presets.filter(({ deviceKind }) => deviceKind !== "drums");
   const coming = melodic.filter(({ id }) => isComing(instrumentBaseId(id)));
-  return parts.map(({ instrument, percussion }) => {
+  return parts.map((part) => {
+    const { instrument, percussion } = part;
     if (percussion) {
       const kit = OTHER_KITS[instrument] ?? FULL_KIT;
       const playing = [kit, FULL_KIT, STARTER_KIT].find(isComing) ?? kit;
       if (playing !== kit) {
         // As the list of sounds has it, where the user is to look for it.
         const listed = presets.find(({ id }) => instrumentBaseId(id) === kit);
-        onStandIn?.(listed?.displayName ?? (instrument || "Standard Kit 1"));
+        onStandIn?.(listed?.displayName ?? (instrument || "Standard Kit 1"), part);
       }
       return resolveInstrumentAssignment(playing, "drums");
     }
     const named = nearestPreset(instrument || UNNAMED, melodic);
     // Where nothing is here to stand in, a track names what it lacks: the studio tells of it, and offers to download it.
     const preset = nearestPreset(instrument || UNNAMED, coming) ?? named;
-    if (named && preset !== named) onStandIn?.(named.displayName);
+    if (named && preset !== named) onStandIn?.(named.displayName, part);
     return preset && resolveInstrumentAssignment(preset.id, preset.deviceKind);
   });
 }

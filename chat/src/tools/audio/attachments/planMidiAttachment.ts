@@ -7,7 +7,7 @@ import {
 import { formatPresetLabel } from "@corvane/editors/instruments";
 import { chooseDevices } from "@corvane/editors/media";
 import { isTakeInProject } from "@corvane/editors/recording";
-import { resolveMeter } from "@corvane/midi-shared";
+import { type MidiPartSound, resolveMeter } from "@corvane/midi-shared";
 import { clampTempoBpm } from "@corvane/page/api";
 import {
   decideMidiImportTiming,
@@ -50,7 +50,12 @@ export async function planMidiAttachment(
     throw new ImportAttachmentError(invalidInput(`${attachment.fileName} has no notes to import.`));
   }
   const trackParts = midiImportTrackParts(layoutOf(midi, attachment), importedTrackBaseName(attachment.fileName));
-  const devices = await chooseDevices(trackParts, { mayDownload });
+  const lacking = new Map<MidiPartSound, string>();
+  const devices = await chooseDevices(trackParts, {
+    mayDownload,
+    // Of a kit, only the drums that it lacks are told of, once the notes are there.
+    onStandIn: (sound, part) => void (part.percussion || lacking.set(part, sound)),
+  });
   return (basis) => {
     if (input.applyTiming && isTakeInProject()) throw new TakeRunsError();
     const fileTiming = { tempo: clampTempoBpm(midi.tempo), timeSignature: midi.timeSignature };
@@ -67,10 +72,15 @@ export async function planMidiAttachment(
       startBeat,
       encodedMeter: resolveMeter(midi.timeSignature),
     });
+    // A track that had a sound of its own keeps that.
+    const missing = trackParts.flatMap((part, index) => {
+      const isStandIn = builder.soundOf(placements[index]!.trackId).presetId === devices[index]?.presetId;
+      return (isStandIn && lacking.get(part)) || [];
+    });
     return {
       builder,
       data: describeImport(attachment, midi, { applied, builder, destination, startBeat, placements }),
-      notices: noticesOf(midi, attachment, builder),
+      notices: [...noticesOf(midi, attachment, builder), ...standInNotice(new Set(missing))],
     };
   };
 }
@@ -79,6 +89,13 @@ export async function planMidiAttachment(
 function noticesOf(midi: MidiAttachmentImport, { fileName }: MidiAttachment, { context }: ImportOpsBuilder) {
   const { parts: tracks, skippedNoteCount = 0, changesTempo = false, changesMeter = false } = midi;
   return midiImportNotices(context.tempo, fileName, { ...midi, tracks, skippedNoteCount, changesTempo, changesMeter });
+}
+
+function standInNotice(missing: ReadonlySet<string>): string[] {
+  if (missing.size === 0) return [];
+  return [
+    `Not installed: ${[...missing].join(", ")}. Similar sounds play instead. Tell the user, who can download what is missing in "Manage instruments" and then choose it.`,
+  ];
 }
 
 /** With what plays each part, which the summary tells. */
