@@ -194,25 +194,32 @@ it("stays where others have put it when a new clip that begins with the same not
   expect(there.state.workingSnapshot.clips.map((each) => each.startBeat)).toContain(100);
 });
 
-it("asks whoever has put a clip over one that others have deleted, too, to put another one there", () => {
-  const clips = [verse, ...[9, 10].map((id) => ({ ...verse, id: testId(id), startBeat: 10 * id }))];
-  const seed = testSnapshot({ tracks: [testTrack()], clips }, { tempo: 120 });
-  const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
-  const [here, there] = devices as [SyncedDevice, SyncedDevice];
-  for (const [device, id] of [
-    [here, 9],
-    [there, 10],
-  ] as const) {
-    const over = { type: "clip.update", clipId: testId(id), patch: { startBeat: verse.startBeat } } as const;
-    device.edit([{ type: "clip.delete", clipId: verse.id }, over], "latest");
-  }
-  for (const device of [there, here]) {
-    device.catchUp();
-    device.send();
-    device.receive();
-  }
-  expect(here.isInConflict).toBe(true);
-});
+it.each(["a clip", "a new clip"])(
+  "asks whoever has put %s over one that others have deleted, too, to put another one there",
+  (kind) => {
+    const clips = [verse, ...[9, 10].map((id) => ({ ...verse, id: testId(id), startBeat: 10 * id }))];
+    const seed = testSnapshot({ tracks: [testTrack()], clips }, { tempo: 120 });
+    const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
+    const [here, there] = devices as [SyncedDevice, SyncedDevice];
+    const isNew = kind === "a new clip";
+    const { trackId, lengthBeats, ravoscript } = verse;
+    const added = { id: testId(11), trackId, name: "Added", startBeat: 110, lengthBeats, ravoscript };
+    if (isNew) here.edit([{ type: "clip.create", clip: added }], "latest");
+    for (const [device, id] of [
+      [here, isNew ? 11 : 9],
+      [there, 10],
+    ] as const) {
+      const over = { type: "clip.update", clipId: testId(id), patch: { startBeat: verse.startBeat } } as const;
+      device.edit([{ type: "clip.delete", clipId: verse.id }, over], "latest");
+    }
+    for (const device of [there, here]) {
+      device.catchUp();
+      device.send();
+      device.receive();
+    }
+    expect(here.isInConflict).toBe(true);
+  },
+);
 
 it("is told also when what is put over it had been cut off it before", () => {
   const seed = testSnapshot({ tracks: [testTrack()], clips: [verse] }, { tempo: 120 });

@@ -101,7 +101,7 @@ function mayMakeRoom(op: ProjectOperation): boolean {
 const makes = (clip: ClipRecord) => (op: ProjectOperation) => createdIds(op).includes(clip.id);
 
 /** Not only cut, with its notes or its sound in their place. */
-const isMoved = (before: ClipRecord, after: ClipRecord, tempo: ProjectTempo) =>
+export const isMoved = (before: ClipRecord, after: ClipRecord, tempo: ProjectTempo) =>
   before.trackId !== after.trackId || !isAt(originOf(before, tempo), originOf(after, tempo));
 
 const areOver = (clip: ClipRecord, other: ClipRecord) =>

@@ -2,6 +2,7 @@ import type { ProjectState, RebasedWork, SavedEntity } from "@corvane/agent";
 import { type ClipRecord, clipsOverlap, type EngineProjectSnapshot, findClip } from "@corvane/project-ops";
 import type { LocalProjectStore } from "../store.ts";
 import { contentStart, isAt, isUpTo, lengthOf, originOf, playSamePart } from "./carriedCuts.ts";
+import { isMoved } from "./carriedRoom.ts";
 import { allConfirmedPieces, piecesOf } from "./cutPieces.ts";
 
 interface Move {
@@ -23,8 +24,7 @@ export function findChangedMoves(
   const moves = workingSnapshot.clips.flatMap((moved): Move[] => {
     const [found, theirs, left] = [known, confirmed, working].map((snapshot) => findClip(snapshot, moved.id));
     if (!found || !theirs || !left || theirs === found) return [];
-    const isInPlace = moved.trackId === found.trackId && isAt(originOf(moved, tempo), originOf(found, tempo));
-    return isInPlace ? [] : [{ moved, found, theirs, left }];
+    return isMoved(found, moved, tempo) ? [{ moved, found, theirs, left }] : [];
   });
   /** Others have put something over a part of it. That part is cut off here, too, where nothing lies over it. */
   function isCovered({ moved, found, theirs, left }: Move): boolean {

@@ -491,14 +491,16 @@ function tryPending(
     [...carried.values()].flatMap(({ ops }) => ops),
   );
   // And what only lacks a clip that both have deleted: all else that it is about is there, and doesn't fit.
-  const hasAll = ({ ops }: LocalProjectOperation) => {
-    const edits = ops.filter((op) => !isDeletion(op));
-    return edits.length > 0 && edits.flatMap(targetsOf).every((target) => exists(confirmed, target));
+  const gone = entriesGone(outcome);
+  const hasAll = (entry: LocalProjectOperation) => {
+    const edits = entry.ops.filter((op) => !isDeletion(op));
+    const earlier = pending.slice(0, pending.indexOf(entry)).filter((each) => !gone.has(each));
+    const made = locallyCreatedIds(earlier.flatMap(({ ops }) => ops));
+    const targets = edits.flatMap(targetsOf);
+    return edits.length > 0 && targets.every((target) => made.has(target.id) || exists(confirmed, target));
   };
   const displaced = new Set(
-    [...entriesGone(outcome)].filter(
-      (entry) => (carried.get(entry.id)?.ops ?? entry.ops).some(makesClip) || hasAll(entry),
-    ),
+    [...gone].filter((entry) => (carried.get(entry.id)?.ops ?? entry.ops).some(makesClip) || hasAll(entry)),
   );
   if (displaced.size > 0) {
     outcome = rebasePendingEntries(confirmed, pending, {
