@@ -93,8 +93,8 @@ it.each([
 
 it.each([2, 20])("shapes a riser, a whoosh and an impact of %d seconds", async (seconds) => {
   const renderer = openOfflineRenderer(8000);
-  const peaksOf = async (prompt: string) => {
-    const sound = await renderer.render(compose(prompt, seconds, { tempoBpm: 120 }), seconds);
+  const peaksOf = async (prompt: string, music?: Partial<WantedSound>) => {
+    const sound = await renderer.render(compose(prompt, seconds, music), seconds);
     const quarter = sound.length / 4;
     return [0, 1, 2, 3].map((at) =>
       sound.slice(at * quarter, (at + 1) * quarter).reduce((peak, value) => Math.max(peak, Math.abs(value)), 0),
@@ -104,7 +104,9 @@ it.each([2, 20])("shapes a riser, a whoosh and an impact of %d seconds", async (
   expect(riser).toEqual([...riser].sort((one, other) => one - other));
   const whoosh = await peaksOf("a whoosh");
   expect(Math.max(...whoosh)).toBe(whoosh[0]);
-  const [impact, , , rest] = await peaksOf("an impact");
-  expect(rest).toBeLessThan(impact / 100);
+  for (const oneShot of [{}, { category: "fx", note: 60 } as const]) {
+    const [impact, , , rest] = await peaksOf("an impact", oneShot);
+    expect(rest).toBeLessThan(impact / 100);
+  }
   renderer.close();
 });

@@ -70,8 +70,9 @@ export function composeSound(wanted: WantedSound): Part[] {
     copySynthFactoryPresetPatch(PRESETS[category]),
   );
   const isRising = meant.is("rising");
-  if (category === "fx" && (isRising || note === undefined)) {
-    if (isRising || !meant.is("struck")) return [noise(patch, seconds, isRising)];
+  const isStruck = !isRising && meant.is("struck");
+  if (category === "fx" && (isRising || isStruck || note === undefined)) {
+    if (!isStruck) return [noise(patch, seconds, isRising)];
     const dying = mergeSynthPatch(patch, { amp: { envelope: { attackMs: 1, decayMs: 1500, sustain: 0 } } });
     return [noise(dying, seconds, false), ...(meant.is("cymbal") ? [] : [boom(seconds)])];
   }
