@@ -114,6 +114,7 @@ export {
   type AudioTrackGenerationRequest,
   audioTrackGenerationRequestSchema,
   buildOneShotGenerationRequest,
+  DEFAULT_ROOT_MIDI_NOTE,
   loopGenerationRequestSchema,
   type OneShotGenerationRequest,
   oneShotGenerationRequestSchema,

@@ -3,6 +3,7 @@ import { parseMeterInfo } from "@corvane/midi-shared";
 import {
   audioTrackGenerationRequestSchema,
   capabilityIdForSoundGenerationKind,
+  DEFAULT_ROOT_MIDI_NOTE,
   deriveLoopGenerationTiming,
   oneShotGenerationRequestSchema,
   SOUND_GENERATION_TARGET_SAMPLE_RATE,
@@ -21,8 +22,6 @@ import { openOfflineRenderer } from "./offlineRenderer.ts";
 import { normalized, wavFile } from "./wavFile.ts";
 
 const MAX_SEED = 2 ** 31;
-/** The studio takes a sound for this note where no other was asked for. */
-const DEFAULT_ROOT_MIDI_NOTE = 60;
 
 type LoopBars = Parameters<typeof deriveLoopGenerationTiming>[0]["bars"];
 

@@ -1,12 +1,10 @@
 import {
+  DEFAULT_ROOT_MIDI_NOTE,
   deriveLoopGenerationTiming,
   type GeneratedAssetProvenance,
   generatedAssetProvenanceSchema,
 } from "@corvane/sound-catalog";
 import type { GeneratedAudioJob } from "./generatedAudioJob.ts";
-
-/** Where a one-shot without a root note has its own pitch. */
-const DEFAULT_ROOT_MIDI_NOTE = 60;
 
 /** How the sound fits into the music: the note of a one-shot, the length of a clip. */
 export function musicalPlaceOf(job: GeneratedAudioJob): { rootMidiNote: number } | { lengthBeats: number } {

@@ -5,6 +5,9 @@ import { soundGenerationLoopBarsSchema } from "./loopTiming.ts";
 
 export const SOUND_GENERATION_REQUEST_VERSION = 1;
 
+/** The note of a one-shot for which no other was asked: it is made at it, and then taken for it. */
+export const DEFAULT_ROOT_MIDI_NOTE = 60;
+
 const version = z.literal(SOUND_GENERATION_REQUEST_VERSION);
 const prompt = z
   .string()
