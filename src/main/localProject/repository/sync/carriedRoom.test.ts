@@ -160,16 +160,23 @@ it.each([verse, take])(
     const { asset, audioState, version: _, ...others } = clip;
     const sound = asset && audioState ? { asset, audioState } : {};
     const copy = { ...others, ...sound, id: testId(10), name: "Copy" };
-    const over: ProjectOperation[] = [
-      { type: "clip.update", clipId: same.id, patch: { startBeat: clip.startBeat } },
-      { type: "clip.create", clip: copy },
+    const cut: ProjectOperation = { type: "clip.delete", clipId: same.id };
+    const move: ProjectOperation = { type: "clip.update", clipId: same.id, patch: { startBeat: clip.startBeat } };
+    const paste: ProjectOperation = { type: "clip.create", clip: copy };
+    const over: { put: ProjectOperation; earlier?: ProjectOperation; isRedone?: boolean }[] = [
+      { put: move },
+      { put: paste },
+      { put: paste, earlier: cut },
+      { put: paste, isRedone: true },
     ];
-    for (const put of over) {
+    for (const { put, earlier, isRedone } of over) {
       const seed = testSnapshot({ tracks, clips: [clip, same] }, { tempo: 120 });
       const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
       const [here, there] = devices as [SyncedDevice, SyncedDevice];
       there.edit([{ type: "clip.update", clipId: clip.id, patch: { startBeat: 100 } }], "latest");
+      if (earlier) here.edit([earlier], "latest");
       here.edit([{ type: "clip.delete", clipId: clip.id }, put], "latest");
+      if (isRedone) for (const direction of ["undo", "redo"] as const) here.takeBack(direction);
       bringInStep([there, here]);
       expect(there.state.workingSnapshot.clips.map(({ startBeat }) => startBeat)).toContain(100);
     }

@@ -12,7 +12,7 @@ import {
   valuesEqual,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { isResolvedCommand } from "../edits/resolvedCommandTally.ts";
+import { takesWorkBack } from "../edits/resolvedCommandTally.ts";
 import { contentEnd, contentStart, isAt, isUpTo, originOf, playSamePart } from "./carriedCuts.ts";
 import { isAbout } from "./carriedEnds.ts";
 import { linesOf, saysMoreThanNotes } from "./carriedNotes.ts";
@@ -56,12 +56,8 @@ export function leaveMovedClips(
     if (isInPlace && !isCovered && (pieces.length > 0 || playSamePart(earlier, theirs, tempo))) continue;
     const own = rest.filter(isAbout(earlier)).filter(saysMoreThanNotes);
     if (covering.length === 0 || own.length === 0 || !own.every(mayMakeRoom)) continue;
-    // A clip that was joined to another one is deleted for good. A copy that was put over it had the same already.
-    const isJoined = (clip: ClipRecord) => {
-      const source = before[clip.id] ?? live.clips.find(isSourceOf(clip, ops));
-      const isCopy = !isResolvedCommand(metadata) && source !== undefined && goesOnIn(source, earlier);
-      return !isCopy && goesOnIn(clip, earlier);
-    };
+    // What an undo joins to another clip is deleted for good. What else plays the same is a copy of it.
+    const isJoined = (clip: ClipRecord) => takesWorkBack(metadata) && goesOnIn(clip, earlier);
     if (ends.some(({ id }) => isUsed(id)) || (!mine && covering.some(isJoined))) continue;
     if (isInPlace && !isOnlyRoom(earlier, mine, covering, tempo)) continue;
     rest = rest.filter((op) => !own.includes(op) && !ends.some((end) => isAbout(end)(op) || makes(end)(op)));
@@ -116,13 +112,6 @@ function isPartOf(clip: ClipRecord, other: ClipRecord, tempo: ProjectTempo): boo
     isUpTo(contentEnd(clip, tempo), contentEnd(other, tempo));
   return isWithin && clip.ravoscript === other.ravoscript && valuesEqual(settingsOf(clip), settingsOf(other));
 }
-
-/** Whether a new clip is a copy of one that stays. */
-const isSourceOf = (copy: ClipRecord, ops: readonly ProjectOperation[]) => (clip: ClipRecord) =>
-  clip.asset?.assetId === copy.asset?.assetId &&
-  clip.ravoscript === copy.ravoscript &&
-  valuesEqual(clip.audioState, copy.audioState) &&
-  !ops.some((op) => op.type === "clip.delete" && op.clipId === clip.id);
 
 /** Whether the other one's notes, or a part of its sound, are in a clip. One note can be the same by chance. */
 function goesOnIn(clip: ClipRecord, { asset, audioState, ravoscript }: ClipRecord): boolean {
