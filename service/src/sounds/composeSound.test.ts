@@ -41,6 +41,7 @@ it.each([
   ["a bass drum on each beat", "kick"],
   ["electric piano chords", "a piano"],
   ["an old record crackling", "noise"],
+  ["radio static", "noise"],
   ["a swoosh", "noise"],
   ["a single-note bass line", "a bass"],
   ["a snare hit on every second beat", "snares"],

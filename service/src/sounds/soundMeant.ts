@@ -14,7 +14,7 @@ const WORDS = {
   pad: "pad|string|choir|ambient|drone",
   pluck: String.raw`pluck|\barp|\bharp|guitar|marimba`,
   keys: String.raw`piano|keys|keyboard|\borgans?\b|rhodes|bell`,
-  fx: String.raw`riser|lifter|sweep|noise|impact|cinematic hit|\bwind\b|wh?oosh|fx|vinyl|crackl|\bhiss|rumbl|cymbal|\bcrash\b|\bbooms?\b(?!.?bap)|reversed? swell|transition`,
+  fx: String.raw`riser|lifter|sweep|noise|impact|cinematic hit|\bwind\b|wh?oosh|fx|vinyl|crackl|\bhiss|\b(?:radio|tv|burst of) static\b|rumbl|cymbal|\bcrash\b|\bbooms?\b(?!.?bap)|reversed? swell|transition`,
 } satisfies Partial<Record<Category | Drum | "beat", string>>;
 type Sound = keyof typeof WORDS;
 
