@@ -164,7 +164,8 @@ export const { slice: shellSlice, store: shellStore } = defineStoreSlice<ShellSt
     },
     showChat() {
       get().setActiveDesktopPage("workspace");
-      set({ chatPanelVisible: true });
+      // The falling notes leave no room for it.
+      set({ viewMode: "workspace", chatPanelVisible: true });
       writePanelLayout(get());
     },
     toggleRightPanel: toggle("rightPanelOpen"),

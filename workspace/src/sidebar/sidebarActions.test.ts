@@ -169,8 +169,12 @@ it("changes chats where they are, and opens their project only to show them", as
     "delete c b",
     'load b {"force":true}',
   ]);
-  shellStore.setState({ activeDesktopPage: "settings", chatPanelVisible: false });
+  shellStore.setState({ activeDesktopPage: "settings", viewMode: "falling-notes", chatPanelVisible: false });
   await actions.openAgent("b", "c");
   expect([calls.at(-1), chatStore.getState().currentChatId]).toEqual(["open b", "c"]);
-  expect(shellStore.getState()).toMatchObject({ activeDesktopPage: "workspace", chatPanelVisible: true });
+  expect(shellStore.getState()).toMatchObject({
+    activeDesktopPage: "workspace",
+    viewMode: "workspace",
+    chatPanelVisible: true,
+  });
 });
