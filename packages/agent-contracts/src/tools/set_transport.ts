@@ -14,6 +14,7 @@ export const setTransportTool = defineTool({
     `Change persistent loop settings with ${TOOL.edit_project}. An ordinary play does not run the count-in.`,
     "play and audition answer when they begin, not when they have ended, and the next one breaks them off: let one thing be heard in a turn, and ask the person to say when they want the next.",
     "An audition plays once, also within a loop: for one track again and again, solo it and play the loop.",
+    "The metronome isn't in exported files: write a click for them on a track of its own.",
     "Never pass UUIDs, runCountIn, tempo or persistent loop fields.",
     `Read the transport's state with ${TOOL.inspect_transport}. The result's heardAudio is false.`,
   ].join("\n"),
