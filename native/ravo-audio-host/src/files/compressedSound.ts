@@ -85,7 +85,7 @@ async function* blocksOf(sound: DecodedSound, from: number, end: number): AsyncG
 /** Needs no more memory than for one of them. */
 async function soundOfParts(
   file: ArrayBuffer,
-  { channels, sampleRate }: CompressedLayout,
+  { channels, sampleRate, isCutOff }: CompressedLayout,
   { list, head, silenceBehind, ...parts }: CompressedParts,
 ): Promise<SoundSource> {
   const leftOut = head.frameCount - (await decode(file.slice(0, head.end), sampleRate)).length;
@@ -102,7 +102,7 @@ async function soundOfParts(
       collectGarbage();
     }
   }
-  return { channels, sampleRate, frameCount, blocks };
+  return { channels, sampleRate, frameCount, isCutOff, blocks };
 }
 
 function readLayout(data: DataView, maxSeconds: number): CompressedLayout {

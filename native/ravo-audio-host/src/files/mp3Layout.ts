@@ -48,8 +48,8 @@ export function readMp3Layout(data: DataView, start: number, maxSeconds: number)
   const facts = readFacts(data, starts[0], first);
   const missingFrames = (facts?.count ?? 0) - (starts.length - 1);
   const isLonger = facts?.count !== undefined && missingFrames < 0;
-  // Encoders don't agree on whether the frame with the facts counts, too.
-  const isCutOff = missingFrames * first.frameCount > sampleRate;
+  // Encoders don't agree on whether the frame with the facts counts, too. Without them, only half a frame at the end tells.
+  const isCutOff = facts?.count === undefined ? at > data.byteLength : missingFrames * first.frameCount > sampleRate;
   const parts = isJoined || isLonger ? undefined : readParts(data, [...starts, at], first, facts);
   const misleadingBytes = isLonger ? facts.at : undefined;
   return { channels, sampleRate, frameCount, isExact: false, isCutOff, neededBytes, parts, misleadingBytes };

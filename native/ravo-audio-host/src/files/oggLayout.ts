@@ -10,7 +10,7 @@ export function readOggLayout(data: DataView, start: number, maxSeconds: number)
   let neededBytes = data.byteLength;
   let isCutOff = false;
   for (const page of oggPages(data, start)) {
-    isCutOff = page.end > data.byteLength;
+    isCutOff = !page.isLast || page.end > data.byteLength;
     if (page.stream !== first.stream || page.frameCount === undefined) continue;
     frameCount = page.frameCount;
     if (frameCount >= maxSeconds * sampleRate) neededBytes = Math.min(neededBytes, page.end);

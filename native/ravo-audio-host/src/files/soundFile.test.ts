@@ -104,10 +104,13 @@ function longMp3(repeats: number): Uint8Array {
 }
 
 const mp3 = longMp3(20);
+const untold = longMp3(1300).subarray(mp3.indexOf(0xff, 208));
 const ogg = readFileSync(TONE_FILES[2]);
 test.each([
   ["an MP3 file", mp3, mp3.subarray(0, -10_000)],
+  ["a long MP3 file that doesn't say its length", untold, untold.subarray(0, -10)],
   ["an Ogg file", ogg, bytes(ogg, ogg.subarray(0, -20))],
+  ["an Ogg file with whole pages", ogg, bytes(ogg, ogg.subarray(0, ogg.lastIndexOf("OggS")))],
 ])("%s that was cut off is read as far as it goes, and known from a whole one", async (_, whole, cut) => {
   expect((await openSoundFile(testFile(whole))).isCutOff).toBe(false);
   const { isCutOff, frameCount } = await openSoundFile(testFile(cut));

@@ -1,5 +1,6 @@
 const HEADING_BYTES = 27;
 const MARK = 0x4f676753;
+const END_OF_STREAM = 4;
 /** The place of a page on which no packet ends. */
 const NO_PLACE = -1n;
 
@@ -9,6 +10,8 @@ interface OggPage {
   /** Where its sound begins, and where the next page does: past the end of a file that was cut off. */
   readonly bodyStart: number;
   readonly end: number;
+  /** Of its stream. The last page of a whole file is always one. */
+  readonly isLast: boolean;
   /** Of the whole stream up to here; nothing on a page that says nothing of it. */
   readonly frameCount?: number;
 }
@@ -25,6 +28,7 @@ export function* oggPages(data: DataView, start = 0): Generator<OggPage> {
       stream: data.getUint32(at + 14),
       bodyStart,
       end,
+      isLast: (data.getUint8(at + 5) & END_OF_STREAM) !== 0,
       ...(place !== NO_PLACE && { frameCount: Number(place) }),
     };
     at = end;
