@@ -76,5 +76,8 @@ export function tellOfPartedRecordings(before: AppView): void {
 /** Where the agent's work is taken back: no undo does that. */
 const SHOW_CHANGES: NoticeAction = {
   label: "Agent’s changes",
-  run: () => shellStore.setState({ rightPanelOpen: true, rightPanelTab: "diffs", activeDesktopPage: "workspace" }),
+  run() {
+    shellStore.getState().showEditors();
+    shellStore.getState().setRightPanelTab("diffs");
+  },
 };

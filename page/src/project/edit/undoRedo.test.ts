@@ -3,6 +3,7 @@ import { entityVersion, type ProjectOperation } from "@corvane/project-ops";
 import { testLane } from "@corvane/project-ops/testing/lane.ts";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { getAppView, subscribeAppView } from "../../appState/appView.ts";
+import { shellStore } from "../../appState/shellSlice.ts";
 import { closeProjectProjection } from "../core/adoption/publishProjection.ts";
 import { submitClipUpdate } from "../core/commands/clipCommands.ts";
 import { getHistoryAvailability } from "../core/history/historyAvailability.ts";
@@ -257,6 +258,13 @@ describe("undo and redo", () => {
     await others({ name: "the agent's" });
     await undoLastChange();
     expect(notices.at(-1)).toMatchObject({ type: "warn", action: { label: "Agent’s changes" } });
+    shellStore.getState().setViewMode("falling-notes");
+    notices.at(-1)?.action?.run();
+    expect(shellStore.getState()).toMatchObject({
+      viewMode: "workspace",
+      rightPanelOpen: true,
+      rightPanelTab: "diffs",
+    });
   });
 
   it("say that other clips are in the place of what can't go back", async () => {
