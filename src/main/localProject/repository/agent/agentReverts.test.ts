@@ -401,6 +401,17 @@ describe("taking the agent's changes back", () => {
     ).toEqual(parts.map((part) => [...part, false]));
   });
 
+  it("brings a recording back as it was that one turn has turned around, trimmed and slipped", () => {
+    const { store, apply, revert } = openSong({ trackKind: "audio" }, { ...recording, startBeat: 0 });
+    const soundOf = () => requireProjectState(store, PROJECT_ID).workingSnapshot.clips[0]!.audioState;
+    const before = soundOf();
+    apply("turn", updateClip({ audioState: { ...recording.audioState!, reversed: true } }));
+    apply("trim", trim(CLIP_ID, 4, 4, 0));
+    apply("slip", trim(CLIP_ID, 4, 4, 1));
+    expect(revert(["slip", "trim", "turn"])).toMatchObject({ status: "reverted" });
+    expect(soundOf()).toEqual(before);
+  });
+
   it("lets a recording play its own sound forwards again that was moved and turned around at once, and trimmed and moved since", () => {
     const { store, apply, revert } = openSong({ trackKind: "audio" }, recording);
     const { startBeat } = recording;

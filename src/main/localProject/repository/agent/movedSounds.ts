@@ -77,7 +77,9 @@ export function asMadeThere(part: ClipRecord, step: Step, moved: MovedSounds, te
   const known = moved.get(part.id);
   const [from] = step;
   if (!known || !from.audioState || from.audioState.reversed !== part.audioState?.reversed) return step;
-  const beats = known.beats + movedBy([known.clip, part], tempo);
+  // Of a whole turn, the newer changes are taken back already: a trim and a slip together would look like a move.
+  const isInPlace = isAt(from.startBeat, part.startBeat) && isAt(originOf(from, tempo), originOf(part, tempo));
+  const beats = isInPlace ? 0 : known.beats + movedBy([known.clip, part], tempo);
   const slippedBeats = originOf(from, tempo) + beats - originOf(part, tempo);
   const seconds = (from.audioState.reversed ? -slippedBeats : slippedBeats) / secondsToAudioBeats(1, tempo);
   const taken = (side: ClipRecord): ClipRecord => {
