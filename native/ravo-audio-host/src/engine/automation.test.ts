@@ -275,6 +275,20 @@ describe("instruments", () => {
     const quiet = listen(engineFor([lane(target, [[0, -20]])], track), 0.5);
     expect(peakBetween(quiet, 0, 0.01)).toBeLessThan(1.01 * peakBetween(quiet, 0.1, 0.2));
   });
+
+  test("a sampler's attack, with the note on whose beat it changes", () => {
+    const target = { kind: "instrument", trackId, param: "attack" } as const;
+    // Seldom does a beat begin with one of the engine's steps.
+    const track = trackOf(1, [samplerNote(1, 60, 0.51), samplerNote(1, 60, 2.51)]);
+    const points: Points = [
+      [0, 0.5, "step"],
+      [0.51, 1, "step"],
+      [2.51, 0.5],
+    ];
+    const sound = listen(engineFor([lane(target, points)], track), 1.5);
+    expect(peakBetween(sound, 0.26, 0.3)).toBeLessThan(0.01);
+    expect(peakBetween(sound, 1.26, 1.3)).toBeGreaterThan(0.1);
+  });
 });
 
 test("a level that is no longer automated goes back to the plan's, and one set by hand is heard when it stops", () => {

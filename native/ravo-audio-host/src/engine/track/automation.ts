@@ -61,15 +61,17 @@ export class Automation<Target extends PlaybackAutomationTarget = PlaybackAutoma
 
   /**
    * A fader sets out early, to be there in time: a hit on the beat on which it is turned down would still be heard. At a
-   * loop's end, that is the beat with which it begins again.
+   * loop's end, that is the beat with which it begins again. An instrument has its values for all notes that begin until
+   * it is set again: a note keeps the attack with which it begins.
    */
   moveTo(frame: number, transport?: Transport): void {
     const ahead = Math.max(0, this.#faderFrames - this.latencyFrames);
     const faderFrame = transport?.frameAfter(frame, ahead) ?? frame + ahead;
+    const lastFrame = transport?.frameAfter(frame, AUTOMATION_FRAMES - 1) ?? frame + AUTOMATION_FRAMES - 1;
     for (const parameter of this.#parameters) {
       const { kind } = parameter.target;
-      const curveFrame = kind === "track" || kind === "master" ? faderFrame : frame;
-      const value = heardValue(parameter, curveFrame);
+      const isFader = kind === "track" || kind === "master";
+      const value = heardValue(parameter, isFader ? faderFrame : kind === "instrument" ? lastFrame : frame);
       const isMoved = value !== undefined;
       if (value === parameter.value && isMoved === parameter.isMoved) continue;
       parameter.value = value;
