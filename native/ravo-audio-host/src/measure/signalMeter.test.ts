@@ -53,6 +53,13 @@ test("silence has no level", () => {
   expect(findings).toEqual([{ code: "SILENCE_DETECTED", measuredValue: 0, threshold: 0.01 }]);
 });
 
+test("a stop that is as sudden as an attack leaves silence", () => {
+  const sound = soundOf(RATE, (frame) => (frame < RATE / 2 - 25 ? tone(1000, RATE, 0.2)(frame) : 0));
+  const { evidence } = measured(createSignalMeter, sound, RATE, { startFrame: RATE / 2, endFrame: RATE });
+  expect(isSignalEvidence(evidence)).toBe(true);
+  expect(evidence.level.samplePeak.value).toBe(null);
+});
+
 test("measures levels, sides and bands", () => {
   const { evidence } = read(soundOf(4 * RATE, tone(1000, RATE, 0.5), tone(1000, RATE, -0.25)));
   const { level, plr, frequencyBands, stereo, dominantPitch } = evidence;

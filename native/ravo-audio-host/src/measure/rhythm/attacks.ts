@@ -57,13 +57,13 @@ export class Attacks implements Listener {
   }
 }
 
-/** Undefined if the next onset comes before the sustain can be measured. */
+/** Undefined if the next onset comes before the sustain can be measured, or if only the end of a sound looked like one. */
 function findHit(outline: readonly number[], onset: number, nextOnset: number): Hit | undefined {
   const start = Math.max(0, Math.round(onset) - ONSET_TOLERANCE);
   const rise = outline.slice(start, Math.min(nextOnset - ONSET_TOLERANCE, start + ONSET_TOLERANCE + LONGEST_ATTACK));
   const peak = Math.max(...rise);
   const summit = start + rise.indexOf(peak);
-  if (summit + SUSTAIN_END > Math.min(nextOnset - ONSET_TOLERANCE, outline.length)) return undefined;
+  if (peak === 0 || summit + SUSTAIN_END > Math.min(nextOnset - ONSET_TOLERANCE, outline.length)) return undefined;
 
   const before = rise[0];
   const reaches = (part: number) => rise.findIndex((level) => level >= before + part * (peak - before));
