@@ -34,8 +34,11 @@ export function readMp3Layout(data: DataView, start: number, maxSeconds: number)
   let neededBytes = data.byteLength;
   const starts: number[] = [];
   let isJoined = false;
+  /** Of a file that was joined from others, and goes on at another rate, or in mono: the decoder ends there. */
+  let otherFrames = 0;
   for (let frame: Frame | undefined = first; frame; frame = frameAt(data, at)) {
     starts.push(at);
+    if (frame.sampleRate !== sampleRate || frame.channels !== channels) otherFrames += frame.frameCount;
     at += frame.bytes;
     frameCount += frame.frameCount;
     if (frameCount >= maxSeconds * sampleRate) neededBytes = Math.min(neededBytes, at);
@@ -48,9 +51,13 @@ export function readMp3Layout(data: DataView, start: number, maxSeconds: number)
   const facts = readFacts(data, starts[0], first);
   const missingFrames = (facts?.count ?? 0) - (starts.length - 1);
   const isLonger = facts?.count !== undefined && missingFrames < 0;
-  // Encoders don't agree on whether the frame with the facts counts, too. Without them, only half a frame at the end tells.
-  const isCutOff = facts?.count === undefined ? at > data.byteLength : missingFrames * first.frameCount > sampleRate;
-  const parts = isJoined || isLonger ? undefined : readParts(data, [...starts, at], first, facts);
+  // What was recorded from a station begins amid a frame as well, and has no facts.
+  const endsAmidFrame = at > data.byteLength && (start > 0 || starts[0] === 0);
+  // Encoders don't agree on whether the frame with the facts counts, too. Those of a joined file are about its first part.
+  const lacksEnd =
+    facts?.count === undefined || isLonger ? endsAmidFrame : missingFrames * first.frameCount > sampleRate;
+  const isCutOff = lacksEnd || otherFrames > sampleRate;
+  const parts = isJoined || isLonger || otherFrames > 0 ? undefined : readParts(data, [...starts, at], first, facts);
   const misleadingBytes = isLonger ? facts.at : undefined;
   return { channels, sampleRate, frameCount, isExact: false, isCutOff, neededBytes, parts, misleadingBytes };
 }

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { levelAt } from "../sampler/testing/sound.ts";
 import { loadRegisteredSample, loadSampleBuffer } from "./loadSample.ts";
+import { readOggLayout } from "./oggLayout.ts";
 import { sharedChannels } from "./sharedChannels.ts";
 import { openSoundFile } from "./soundFile.ts";
 import { aiff, bytes, chunk, TONE_FILES, testFile, testFolder, u16, u32, wav } from "./testing/soundFiles.ts";
@@ -106,9 +107,14 @@ function longMp3(repeats: number): Uint8Array {
 const mp3 = longMp3(20);
 const untold = longMp3(1300).subarray(mp3.indexOf(0xff, 208));
 const ogg = readFileSync(TONE_FILES[2]);
+/** Two seconds of silence. */
+const silentMp3 = (mode: number) =>
+  Buffer.concat(Array(80).fill(Buffer.from([0xff, 0xfb, 0x90, mode, ...Array(413).fill(0)])));
 test.each([
   ["an MP3 file", mp3, mp3.subarray(0, -10_000)],
   ["a long MP3 file that doesn't say its length", untold, untold.subarray(0, -10)],
+  ["an MP3 file that was joined from two", bytes(mp3, mp3), bytes(mp3, mp3.subarray(0, -10))],
+  ["an MP3 file that goes on in mono, which the decoder can't,", silentMp3(0), bytes(silentMp3(0), silentMp3(0xc0))],
   ["an Ogg file", ogg, bytes(ogg, ogg.subarray(0, -20))],
   ["an Ogg file with whole pages", ogg, bytes(ogg, ogg.subarray(0, ogg.lastIndexOf("OggS")))],
 ])("%s that was cut off is read as far as it goes, and known from a whole one", async (_, whole, cut) => {
@@ -116,6 +122,17 @@ test.each([
   const { isCutOff, frameCount } = await openSoundFile(testFile(cut));
   expect(isCutOff).toBe(true);
   expect(frameCount).toBeGreaterThan(0);
+});
+
+test("a recording of a station isn't called cut off, and doesn't count what was on the air before it", async () => {
+  expect((await openSoundFile(testFile(untold.subarray(100, -10)))).isCutOff).toBe(false);
+  const lastPage = ogg.lastIndexOf("OggS");
+  const recorded = new DataView(Uint8Array.from(bytes(ogg, ogg.subarray(lastPage))).buffer);
+  for (const [index, page] of [lastPage, ogg.length].entries()) {
+    recorded.setUint8(page + 5, 0);
+    recorded.setBigInt64(page + 6, BigInt(2 ** 40 + index * 4410), true);
+  }
+  expect(readOggLayout(recorded, 0, Number.POSITIVE_INFINITY)).toMatchObject({ isCutOff: false, frameCount: 4410 });
 });
 
 test("a long MP3 file is decoded part by part, to the same sound as in one go", async () => {
