@@ -14,8 +14,8 @@ const MPEG1 = 3;
 const LAYER3 = 1;
 const MPEG1_KBPS = [0, 32, 40, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320];
 const MPEG2_KBPS = [0, 8, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160];
-/** How far to search for the first frame, behind whatever else the file begins with. */
-const MAX_LEAD_BYTES = 1 << 20;
+/** How far to search for the next frame, behind whatever else a file begins with: a joined one has pictures in its middle. */
+const MAX_LEAD_BYTES = 1 << 24;
 /** Decoded in one go, an hour would fill more than a gigabyte, beside the one that its sound needs. */
 const PART_SECONDS = 300;
 /** A frame may go on in the bytes of those before it: of up to nine, where these are small. */

@@ -87,9 +87,13 @@ test("of a long compressed file only the part that is needed is decoded", async 
   expect(decoded / start.sampleRate).toBeLessThan(4);
 });
 
-test("an MP3 file that was joined from two is heard to its end, though its heading knows only the first", async () => {
+test.each([
+  ["an MP3 file that was joined from two", 0],
+  ["one with a large picture in its middle", 2_000_000],
+])("%s is heard to its end, though its heading knows only the first", async (_, pictureBytes) => {
   const one = readFileSync(TONE_FILES[1]);
-  const { channels, frameCount, sampleRate } = await loadSampleBuffer(7, testFile(bytes(one, one)));
+  const joined = bytes(one, new Uint8Array(pictureBytes), one);
+  const { channels, frameCount, sampleRate } = await loadSampleBuffer(7, testFile(joined));
   expect(frameCount).toBeGreaterThan(2 * 4410);
   expect(levelAt(441, channels[0].subarray(frameCount - 3000, frameCount - 1000), sampleRate)).toBeCloseTo(-6, 0);
 });
