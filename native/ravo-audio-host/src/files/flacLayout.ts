@@ -1,4 +1,9 @@
-import type { CompressedLayout } from "./compressedLayout.ts";
+import { type CompressedLayout, startsWith } from "./compressedLayout.ts";
+
+/** More than any frame needs. */
+const MAX_FRAME_BYTES = 1 << 18;
+/** A title in the form of MP3 files, which some programs put behind the sound. */
+const ID3V1_BYTES = 128;
 
 /** `at` is where the content of the STREAMINFO block begins. */
 export function readFlacLayout(data: DataView, at: number): CompressedLayout {
@@ -10,6 +15,26 @@ export function readFlacLayout(data: DataView, at: number): CompressedLayout {
     sampleRate: Number(packed >> 44n),
     frameCount,
     isExact: frameCount > 0,
+    isCutOff: frameCount === 0 && !endsWithFrame(data),
     neededBytes: data.byteLength,
   };
+}
+
+/** Recorders that write as they go leave the length out. Then only the check sum at the end of the last frame tells. */
+function endsWithFrame(data: DataView): boolean {
+  const end = data.byteLength - (startsWith(data, data.byteLength - ID3V1_BYTES, "TAG") ? ID3V1_BYTES : 0);
+  for (let at = end - 2; at >= Math.max(0, end - MAX_FRAME_BYTES); at--) {
+    if ((data.getUint16(at) & 0xfffe) === 0xfff8 && checkSum(data, at, end) === 0) return true;
+  }
+  return false;
+}
+
+/** Of a frame with its own check sum: 0. */
+function checkSum(data: DataView, start: number, end: number): number {
+  let sum = 0;
+  for (let at = start; at < end; at++) {
+    sum ^= data.getUint8(at) << 8;
+    for (let bit = 0; bit < 8; bit++) sum = ((sum << 1) ^ (sum & 0x8000 ? 0x8005 : 0)) & 0xffff;
+  }
+  return sum;
 }

@@ -111,6 +111,9 @@ function longMp3(repeats: number): Uint8Array {
 const mp3 = longMp3(20);
 const untold = longMp3(1300).subarray(mp3.indexOf(0xff, 208));
 const ogg = readFileSync(TONE_FILES[2]);
+const endless = Buffer.from(readFileSync(TONE_FILES[0]));
+endless[21] &= 0xf0;
+endless.fill(0, 22, 26);
 /** Two seconds of silence. */
 const silentMp3 = (mode: number) =>
   Buffer.concat(Array(80).fill(Buffer.from([0xff, 0xfb, 0x90, mode, ...Array(413).fill(0)])));
@@ -119,6 +122,7 @@ test.each([
   ["a long MP3 file that doesn't say its length", untold, untold.subarray(0, -10)],
   ["an MP3 file that was joined from two", bytes(mp3, mp3), bytes(mp3, mp3.subarray(0, -10))],
   ["an MP3 file that goes on in mono, which the decoder can't,", silentMp3(0), bytes(silentMp3(0), silentMp3(0xc0))],
+  ["a FLAC file that doesn't say its length", endless, endless.subarray(0, -10)],
   ["an Ogg file", ogg, bytes(ogg, ogg.subarray(0, -20))],
   ["an Ogg file with whole pages", ogg, bytes(ogg, ogg.subarray(0, ogg.lastIndexOf("OggS")))],
 ])("%s that was cut off is read as far as it goes, and known from a whole one", async (_, whole, cut) => {
