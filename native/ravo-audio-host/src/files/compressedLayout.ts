@@ -35,6 +35,6 @@ export interface CompressedPart {
 }
 
 export function startsWith(data: DataView, at: number, text: string): boolean {
-  if (at + text.length > data.byteLength) return false;
+  if (at < 0 || at + text.length > data.byteLength) return false;
   return [...text].every((letter, index) => data.getUint8(at + index) === letter.charCodeAt(0));
 }

@@ -20,21 +20,17 @@ export function readFlacLayout(data: DataView, at: number): CompressedLayout {
   };
 }
 
-/** Recorders that write as they go leave the length out. Then only the check sum at the end of the last frame tells. */
+/**
+ * Recorders that write as they go leave the length out. Then only the check sum at the end of the last frame tells: from
+ * there back to the frame's start it comes to nothing.
+ */
 function endsWithFrame(data: DataView): boolean {
   const end = data.byteLength - (startsWith(data, data.byteLength - ID3V1_BYTES, "TAG") ? ID3V1_BYTES : 0);
-  for (let at = end - 2; at >= Math.max(0, end - MAX_FRAME_BYTES); at--) {
-    if ((data.getUint16(at) & 0xfffe) === 0xfff8 && checkSum(data, at, end) === 0) return true;
+  let sum = 0;
+  for (let at = end - 1; at >= Math.max(0, end - MAX_FRAME_BYTES); at--) {
+    for (let bit = 0; bit < 8; bit++) sum = sum & 1 ? ((sum ^ 0x8005) >> 1) | 0x8000 : sum >> 1;
+    sum ^= data.getUint8(at) << 8;
+    if (sum === 0 && data.getUint8(at) === 0xff && (data.getUint8(at + 1) & 0xfe) === 0xf8) return true;
   }
   return false;
-}
-
-/** Of a frame with its own check sum: 0. */
-function checkSum(data: DataView, start: number, end: number): number {
-  let sum = 0;
-  for (let at = start; at < end; at++) {
-    sum ^= data.getUint8(at) << 8;
-    for (let bit = 0; bit < 8; bit++) sum = ((sum << 1) ^ (sum & 0x8000 ? 0x8005 : 0)) & 0xffff;
-  }
-  return sum;
 }
