@@ -23,7 +23,7 @@ import {
 } from "./importFiles.ts";
 import { currentImportSession, isImportSessionCurrent } from "./importSession.ts";
 import type { ImportLayout, ImportTarget } from "./planImportPlacements.ts";
-import { oneSoundNotice, soundNotices, standInNotice } from "./soundNotices.ts";
+import { sharedSoundNotice, soundNotices, standInNotice } from "./soundNotices.ts";
 
 type ImportOutcome =
   | { readonly status: "imported"; readonly result: ImportedClips; readonly warnings: readonly string[] }
@@ -112,13 +112,15 @@ export async function importFilesIntoArrangement(
       isStillThere,
       gesture: place.gesture,
     });
-    const { tempo } = getAppView().activeCompositionSettings;
+    const { activeCompositionSettings, entities } = getAppView();
+    const { tempo } = activeCompositionSettings;
+    const isJoined = target.kind === "track" && target.trackKind === "midi" && target.trackId === result.trackId;
     const warnings = [
       ...replacedNotices(result),
       ...(tooLarge.length > 0 ? [describeTooLarge(tooLarge)] : []),
       ...recordingsNotice(before, tempo),
       ...endedCrossfadesNotice(before, getAppView()),
-      ...oneSoundNotice(read, layout),
+      ...sharedSoundNotice(read, layout, isJoined ? entities.tracks.get(result.trackId) : undefined),
       ...standInNotice(lacking),
       ...otherTemposNotice(tempo, readMidi),
       ...readMidi.flatMap(({ name, midi }) => midiImportNotices(tempo, name, midi)),

@@ -1,6 +1,7 @@
 import type { AudioImportResult } from "@corvane/agent";
 import { audioImportDurationWarning } from "@corvane/agent-contracts";
 import { detectKeyboardPlatform } from "@corvane/page/keyboard";
+import type { TrackRecord } from "@corvane/project-ops";
 import type { ReadImportFile } from "./buildImportPlan.ts";
 import type { ImportLayout } from "./planImportPlacements.ts";
 
@@ -22,14 +23,31 @@ export function soundNotices(sounds: readonly AudioImportResult[]): readonly str
   ];
 }
 
-/** Where MIDI files follow each other on one track, that plays all with the sound that it has, or gets from the first. */
-export function oneSoundNotice(files: readonly ReadImportFile[], { stack }: ImportLayout): readonly string[] {
-  const first = files.flatMap((file) => (file.kind === "midi" ? file.parts.slice(0, 1) : []));
+/**
+ * Where notes play with another sound than their files name. MIDI files that follow each other on one track all play with
+ * that which it has, or gets from the first. And where each part or file was to have a track of its own, the first has
+ * still come onto the one that was pointed at.
+ */
+export function sharedSoundNotice(
+  files: readonly ReadImportFile[],
+  { stack }: ImportLayout,
+  joined: Pick<TrackRecord, "name" | "presetId"> | undefined,
+): readonly string[] {
+  const midi = files.filter((file) => file.kind === "midi");
+  const first = midi.flatMap(({ parts }) => parts.slice(0, 1));
   const sounds = new Set(first.filter(({ ravoscript }) => ravoscript.trim()).map(({ device }) => device?.presetId));
-  if (stack || sounds.size < 2) return [];
-  const key = detectKeyboardPlatform() === "mac" ? "⌘" : "Ctrl";
+  if (!stack && sounds.size > 1) {
+    const key = detectKeyboardPlatform() === "mac" ? "⌘" : "Ctrl";
+    return [
+      `The MIDI files follow each other on one track, and all play with its sound. To give each a track and an instrument of its own, undo this, then hold ${key} while you drop them on a new track.`,
+    ];
+  }
+  const [part] = first;
+  const areApart = (stack && files.length > 1) || midi.some(({ parts }) => parts.length > 1);
+  if (!areApart || !joined || !part?.device || !part.ravoscript.trim()) return [];
+  if (part.device.presetId === joined.presetId) return [];
   return [
-    `The MIDI files follow each other on one track, and all play with its sound. To give each a track and an instrument of its own, undo this, then hold ${key} while you drop them.`,
+    `“${part.name}” has come onto “${joined.name}”, and plays with its sound. To give it its own, undo this, then import onto a new track.`,
   ];
 }
 
