@@ -276,6 +276,18 @@ describe("instruments", () => {
     expect(peakBetween(quiet, 0, 0.01)).toBeLessThan(1.01 * peakBetween(quiet, 0.1, 0.2));
   });
 
+  test.each([
+    ["a sampler's level", { kind: "instrument", trackId, param: "levelDb" } as const, 0, -24],
+    ["the channel's volume", { kind: "midi", trackId, controller: 7 } as const, 127, 8],
+  ])("%s is turned down by the beat on which it changes", (_, target, loud, quiet) => {
+    const points: Points = [
+      [0, loud, "step"],
+      [2.51, quiet],
+    ];
+    const sound = listen(engineFor([lane(target, points)], trackOf(1, [samplerNote(1, 60, 0, 8)])), 1.5);
+    expect(peakBetween(sound, 1.255, 1.265)).toBeLessThan(1.01 * peakBetween(sound, 1.4, 1.5));
+  });
+
   test("a sampler's attack, with the note on whose beat it changes", () => {
     const target = { kind: "instrument", trackId, param: "attack" } as const;
     // Seldom does a beat begin with one of the engine's steps.

@@ -20,6 +20,9 @@ export function isSamplerMacro(param: string): param is SamplerMacro {
   return Object.hasOwn(NEUTRAL, param);
 }
 
+/** Whether a knob shapes the sum of a track's voices, to which it glides, and not each new note. */
+export const isOfSum = (param: string): boolean => param === "levelDb" || param === "tone";
+
 /** The five knobs of a sampler or drum track. Level and tone shape the sum of its voices, the others each new note. */
 export class SamplerMacros {
   readonly #values = { ...NEUTRAL };

@@ -3,6 +3,7 @@ import {
   type PlaybackAutomationTarget,
   playbackAutomationTargetIdentityKey,
 } from "@corvane/agent/audioEngine";
+import { isOfSum } from "../../sampler/samplerMacros.ts";
 import { type AutomationCurve, AutomationReader } from "../plan/automationCurve.ts";
 import type { Transport } from "../transport.ts";
 import { SHORTEST_GLIDE_MS } from "./fader.ts";
@@ -59,25 +60,29 @@ export class Automation<Target extends PlaybackAutomationTarget = PlaybackAutoma
     return released.map(({ target }) => target);
   }
 
-  /**
-   * A fader sets out early, to be there in time: a hit on the beat on which it is turned down would still be heard. At a
-   * loop's end, that is the beat with which it begins again. An instrument has its values for all notes that begin until
-   * it is set again: a note keeps the attack with which it begins.
-   */
   moveTo(frame: number, transport?: Transport): void {
-    const ahead = Math.max(0, this.#faderFrames - this.latencyFrames);
-    const faderFrame = transport?.frameAfter(frame, ahead) ?? frame + ahead;
-    const lastFrame = transport?.frameAfter(frame, AUTOMATION_FRAMES - 1) ?? frame + AUTOMATION_FRAMES - 1;
     for (const parameter of this.#parameters) {
-      const { kind } = parameter.target;
-      const isFader = kind === "track" || kind === "master";
-      const value = heardValue(parameter, isFader ? faderFrame : kind === "instrument" ? lastFrame : frame);
+      const ahead = this.#framesAhead(parameter.target);
+      // Near a loop's end, that lies behind its start already.
+      const value = heardValue(parameter, transport?.frameAfter(frame, ahead) ?? frame + ahead);
       const isMoved = value !== undefined;
       if (value === parameter.value && isMoved === parameter.isMoved) continue;
       parameter.value = value;
       parameter.isMoved = isMoved;
       parameter.move(value);
     }
+  }
+
+  /**
+   * Levels set out early, to be there in time: a hit on the beat on which they are turned down would still be heard. An
+   * instrument's other values are those of all notes that begin until it is set again: a note keeps the attack with which
+   * it begins.
+   */
+  #framesAhead(target: PlaybackAutomationTarget): number {
+    const { kind } = target;
+    if (kind === "track" || kind === "master") return Math.max(0, this.#faderFrames - this.latencyFrames);
+    if (kind === "midi" || (kind === "instrument" && isOfSum(target.param))) return this.#faderFrames;
+    return kind === "instrument" ? AUTOMATION_FRAMES - 1 : 0;
   }
 
   /** Sets all parameters again, since the effects that they belong to may have been replaced. */
