@@ -10,7 +10,7 @@ export const requestMediaActionTool = defineTool({
   card: { kind: "custom", label: "Media request", progress: "Requesting media", layout: "singleton" },
   inputSchema: requestMediaActionInputSchema,
   description: [
-    "Ask the user to import, record or export media. This creates a card in the chat and stays pending until the user finishes or cancels, so don't expect an immediate result. Other calls in your answer don't wait for it: unmute a track that an export is to leave out in a later answer, after the export's result.",
+    "Ask the user to import, record or export media. This creates a card in the chat and stays pending until the user finishes or cancels, so don't expect an immediate result. Other calls in your answer don't wait for it: unmute what an export is to leave out only after its result.",
     [
       "Inputs by action:",
       "- import_audio: trackName, startBeat (optional), clipName (optional)",
