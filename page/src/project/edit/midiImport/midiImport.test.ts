@@ -118,6 +118,24 @@ it("says which track's clips it has replaced when the user is no longer asked ab
   await page.evaluate("delete probe.preferences.destinationPreference");
 });
 
+it("says that the first part plays with the sound of the empty track that was chosen", async () => {
+  const { page } = studio;
+  const kit = { instrumentId: "StandardKit1", presetId: "StandardKit1:default" };
+  const piano = { instrumentId: "GrandPiano", presetId: "GrandPiano:default", deviceKind: "sampler" };
+  const snapshot = testProject(testId(730_040), [testTrack(1, { name: "Beat", ...kit })], []);
+  await page.evaluate(
+    `probe.sounds.devices = ${JSON.stringify([piano, piano])}; probe.open(${JSON.stringify(snapshot)})`,
+  );
+  await page.evaluate(`probe.selectTrack("${testId(1)}")`);
+  await page.getByLabel("MIDI file").setInputFiles(midiFile("Duo.mid", "Lead", "Chords"));
+  const dialog = page.getByRole("dialog", { name: "Import MIDI" });
+  await dialog.getByText("this file has 2 parts").waitFor();
+  await dialog.getByRole("button", { name: "Import" }).click();
+  await page.getByText("“Lead” plays with the sound that its track already had, not with the file's.").waitFor();
+  expect(await page.getByRole("listitem").allTextContents()).toEqual(["Lead: Lead", "Chords: Chords"]);
+  await page.evaluate("probe.sounds.devices = []");
+});
+
 it("says that nothing was imported when the project was left while sounds were fetched", async () => {
   const { page } = studio;
   const open = (number: number) =>

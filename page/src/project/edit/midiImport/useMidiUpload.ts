@@ -62,12 +62,18 @@ interface MidiUpload {
 
 interface ImportedMidi {
   readonly trackId: string;
+  readonly trackName: string;
   /** The former name of a track whose clips were replaced without a question, as the user has once chosen for all imports. */
   readonly refilledTrack: string | null;
+  /** Whether the first of several parts plays with what its track had, and not with what the file names. */
+  readonly keepsOtherSound: boolean;
 }
 
 const replacedClipsText = (trackName: string): string =>
   `The import has replaced all clips on “${trackName}”. Undo brings them back. To be asked before, open Settings, Editor.`;
+
+const keptSoundText = (trackName: string): string =>
+  `“${trackName}” plays with the sound that its track already had, not with the file's. For another, open the track's list of sounds.`;
 
 const ERROR_SHOWN_MS = 5000;
 const FAILED = "Failed to upload MIDI file.";
@@ -129,11 +135,12 @@ export function useMidiUpload({
     try {
       const imported = await importIntoProject(projectId, file.name, midi, gesture);
       if (!imported) return;
-      const { trackId, refilledTrack } = imported;
+      const { trackId, trackName, refilledTrack, keepsOtherSound } = imported;
       onSuccess?.(trackId);
       const { tempo } = getAppView().activeCompositionSettings;
       const notices = [
         ...(refilledTrack === null ? [] : [replacedClipsText(refilledTrack)]),
+        ...(keepsOtherSound ? [keptSoundText(trackName)] : []),
         ...recordingsNotice(before, tempo),
         ...endedCrossfadesNotice(before, getAppView()),
         ...midiImportNotices(tempo, file.name, midi),
@@ -206,13 +213,21 @@ export function useMidiUpload({
         timing: decision.applyFileTiming ? fileTiming : null,
       };
       const { trackId, trackIds } = await importMidiParts(request, { isStillThere, gesture });
-      const trackName = getAppView().entities.tracks.get(trackId)?.name ?? baseName;
+      const track = getAppView().entities.tracks.get(trackId);
+      const trackName = track?.name ?? baseName;
       pageLogger.info("[useMidiUpload] Successfully imported MIDI file:", trackName);
       const lines = parts.flatMap(({ ravoscript }) => ravoscript.split("\n"));
       const noteCount = lines.filter((line) => line.trim() !== "").length;
       telemetryTracker.track("midi_import", projectId, { trackId, noteCount, fileName, trackCount: trackIds.length });
-      const isUnasked = request.destination.kind === "overwrite" && hasContent && !prompt.askDestination;
-      return { trackId, refilledTrack: isUnasked && selectedTrack ? selectedTrack.name : null };
+      // The question says that the track keeps its instrument.
+      const isUnasked = request.destination.kind === "overwrite" && !prompt.askDestination;
+      const sound = request.parts.length > 1 && parts[0]?.ravoscript.trim() ? devices?.[0]?.presetId : undefined;
+      return {
+        trackId,
+        trackName,
+        refilledTrack: isUnasked && hasContent && selectedTrack ? selectedTrack.name : null,
+        keepsOtherSound: isUnasked && sound !== undefined && sound !== track?.presetId,
+      };
     } finally {
       releaseWindow();
       setIsUploading(false);

@@ -2,6 +2,7 @@
 import { useState } from "react";
 import { isWindowHeld } from "../../../../../desktop/index.ts";
 import { mountTestPage } from "../../../../../testing/mount/index.ts";
+import type { InstrumentAssignment } from "../../../../read/parameters/instrumentChange.ts";
 import { useProjectView } from "../../../../read/selectors/appViewHooks.ts";
 import { selectTrack } from "../../../../read/selectors/trackListSelection.ts";
 import { deleteTrack } from "../../../tracks/deleteTrack.ts";
@@ -10,15 +11,18 @@ import type { RememberedMidiImport } from "../../useMidiImportDecision.tsx";
 import { useMidiUpload } from "../../useMidiUpload.ts";
 
 const remembered: RememberedMidiImport[] = [];
-/** What the import waits for before it makes its tracks. */
-const sounds = { coming: Promise.resolve() };
+/** What the import waits for before it makes its tracks, and what then plays them. */
+const sounds: { coming: Promise<void>; readonly devices: InstrumentAssignment[] } = {
+  coming: Promise.resolve(),
+  devices: [],
+};
 
 /** What the settings say when a project is opened. */
 const preferences: Pick<Parameters<typeof useMidiUpload>[0], "destinationPreference"> = {};
 
 async function chooseDevices() {
   await sounds.coming;
-  return [];
+  return sounds.devices;
 }
 
 function MidiImportPage() {
