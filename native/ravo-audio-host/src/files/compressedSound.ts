@@ -4,6 +4,7 @@ import { collectGarbage } from "../host/device/collectGarbage.ts";
 import { type CompressedLayout, type CompressedParts, startsWith } from "./compressedLayout.ts";
 import { readFlacLayout } from "./flacLayout.ts";
 import { readMp3Layout } from "./mp3Layout.ts";
+import { withRoomBehindParts } from "./mp3Room.ts";
 import { readOggLayout } from "./oggLayout.ts";
 import { damaged, SoundFileError } from "./soundFileError.ts";
 import type { SoundSource } from "./soundSource.ts";
@@ -41,8 +42,9 @@ const SPARE_SECONDS = 1;
 
 /** Decodes a FLAC, Ogg or MP3 file, as far as the seconds asked for need it. */
 export async function openCompressedSound(path: string, maxSeconds: number): Promise<SoundSource> {
-  const file = await readFile(path);
-  const layout = readLayout(new DataView(file.buffer, file.byteOffset, file.length), maxSeconds + SPARE_SECONDS);
+  const content = await readFile(path);
+  const file = withRoomBehindParts(content, tagBytes(dataOf(content)));
+  const layout = readLayout(dataOf(file), maxSeconds + SPARE_SECONDS);
   const { sampleRate, neededBytes } = layout;
   const isWhole = neededBytes === file.length;
   const neededFrames = isWhole ? layout.frameCount : (maxSeconds + SPARE_SECONDS) * sampleRate;
@@ -103,6 +105,10 @@ async function soundOfParts(
     }
   }
   return { channels, sampleRate, frameCount, isCutOff, blocks };
+}
+
+function dataOf(file: Buffer): DataView {
+  return new DataView(file.buffer, file.byteOffset, file.length);
 }
 
 function readLayout(data: DataView, maxSeconds: number): CompressedLayout {

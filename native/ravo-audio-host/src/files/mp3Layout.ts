@@ -103,7 +103,7 @@ function readFacts(data: DataView, at: number, { frameCount, channels }: Frame):
 }
 
 /** Bytes that look like a frame count as one only when another frame follows, or the end of the file. */
-function findFirstFrame(data: DataView, start: number): number {
+export function findFirstFrame(data: DataView, start: number): number {
   const end = Math.min(data.byteLength, start + MAX_LEAD_BYTES);
   for (let at = start; at < end; at++) {
     const frame = data.getUint8(at) === 0xff ? frameAt(data, at) : undefined;
@@ -112,9 +112,11 @@ function findFirstFrame(data: DataView, start: number): number {
   return end;
 }
 
-function frameAt(data: DataView, at: number): Frame | undefined {
-  if (at + 4 > data.byteLength) return;
-  const header = data.getUint32(at);
+export function frameAt(data: DataView, at: number): Frame | undefined {
+  return at + 4 > data.byteLength ? undefined : frameOf(data.getUint32(at));
+}
+
+export function frameOf(header: number): Frame | undefined {
   const version = (header >> 19) & 3;
   const sampleRate = SAMPLE_RATES[version][(header >> 10) & 3];
   const kbps = (version === MPEG1 ? MPEG1_KBPS : MPEG2_KBPS)[(header >> 12) & 15];

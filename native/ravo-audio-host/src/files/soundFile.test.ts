@@ -143,6 +143,19 @@ test("a recording of a station isn't called cut off, and doesn't count what was 
   expect(readOggLayout(recorded, 0, Number.POSITIVE_INFINITY)).toMatchObject({ isCutOff: false, frameCount: 4410 });
 });
 
+test.each([
+  ["", 0x90, 381],
+  [" that was padded", 0x92, 382],
+])("a frame of an MP3 file%s is heard also when its first part fills it to the last bit", async (_, rates, room) => {
+  const frame = Buffer.alloc(36 + room, 0xff);
+  frame.fill(0, 4, 36);
+  frame.writeUInt32BE(0xfffb0000 + rates * 0x100);
+  frame.writeUInt16BE(room * 8, 6);
+  const silent = silentMp3(0);
+  const { frameCount } = await openSoundFile(testFile(bytes(silent, frame, frame, silent)));
+  expect(frameCount).toBe(162 * 1152);
+});
+
 test("a long MP3 file is decoded part by part, to the same sound as in one go", async () => {
   const long = longMp3(1300);
   const { OfflineAudioContext } = await import(DECODER);
