@@ -288,6 +288,20 @@ describe("instruments", () => {
     expect(peakBetween(sound, 1.255, 1.265)).toBeLessThan(1.01 * peakBetween(sound, 1.4, 1.5));
   });
 
+  test("the channel's volume is there for the first note also when playback begins amid the song", () => {
+    const target = { kind: "midi", trackId, controller: 7 } as const;
+    const points: Points = [
+      [0, 127, "step"],
+      [2, 8],
+    ];
+    const engine = engineFor([lane(target, points)], trackOf(1, [samplerNote(1, 60, 2, 8)]));
+    // As the studio does with every start.
+    engine.apply({ type: "set_synthetic_source", trackId: 1, enabled: false, gain: 0 });
+    engine.apply(start(2));
+    const sound = listen(engine, 0.5);
+    expect(peakBetween(sound, 0, 0.01)).toBeLessThan(1.01 * peakBetween(sound, 0.1, 0.2));
+  });
+
   test("a sampler's attack, with the note on whose beat it changes", () => {
     const target = { kind: "instrument", trackId, param: "attack" } as const;
     // Seldom does a beat begin with one of the engine's steps.

@@ -32,6 +32,8 @@ export class Tone {
   }
 
   set({ enabled, frequencyHz, gain, waveform }: ToneSettings): void {
+    // A glide from silence to silence would count as sound.
+    if (!enabled && !this.isSounding) return;
     if (enabled) {
       const oscillator = this.#oscillator;
       oscillator.cyclesPerFrame = clampToneFrequency(frequencyHz) / this.#sampleRate;
