@@ -1,15 +1,18 @@
 import { type AudioImportResult, EdgeError } from "@corvane/agent";
 import { audioImportDurationWarning } from "@corvane/agent-contracts";
+import type { MidiPartSound } from "@corvane/midi-shared";
 import { onHistoryNotice } from "@corvane/page/project/core";
+import type { InstrumentAssignment } from "@corvane/page/project/read";
 import { sessionSlice } from "@corvane/page/session";
 import { composeStoreSlices } from "@corvane/page/store";
 import { instrumentInstallService } from "@corvane/playback/library";
+import { testTrack } from "@corvane/project-ops/testing/project.ts";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { skippedFilesMessage } from "./drops/draggedFiles.ts";
 import { planDropPreview } from "./drops/planDropPreview.ts";
 import { describeFailedImport, describeImportFailure, ImportFileError } from "./import/importFailures.ts";
 import { readEach } from "./import/importFiles.ts";
-import { soundNotices } from "./import/soundNotices.ts";
+import { sharedSoundNotice, soundNotices } from "./import/soundNotices.ts";
 import {
   abortAudioCapture,
   beginSoundChoice,
@@ -340,4 +343,19 @@ it("tries no more files once the disk is full, as those that fit would take its 
   });
   await expect(reading).rejects.toThrow(/^No room for the drums\.$/);
   expect(tried).toEqual(["Bass", "Drums"]);
+});
+
+it("tells of a single part on a track for another kind of sound", () => {
+  const kit = { instrumentId: "StandardKit1", presetId: "StandardKit1:default", deviceKind: "drums" } as const;
+  const bass = { instrumentId: "BassGuitar", presetId: "BassGuitar:default", deviceKind: "sampler" } as const;
+  const piano = { instrumentId: "GrandPiano", presetId: "GrandPiano:default", deviceKind: "sampler" } as const;
+  const tells = (device: InstrumentAssignment, sound: MidiPartSound, track: InstrumentAssignment) => {
+    const part = { kind: "midi", name: "Part", ravoscript: "N: C4 @1:1 → 1", device, ...sound } as const;
+    return sharedSoundNotice([{ kind: "midi", parts: [part] }], {}, testTrack(1, track)).length > 0;
+  };
+  expect(tells(kit, { instrument: "", percussion: true }, bass)).toBe(true);
+  expect(tells(bass, { instrument: "electric bass (finger)", percussion: false }, kit)).toBe(true);
+  // Whoever has chosen a sound wants to hear it, and a drum loop often names none.
+  expect(tells(bass, { instrument: "electric bass (finger)", percussion: false }, piano)).toBe(false);
+  expect(tells(piano, { instrument: "", percussion: false }, kit)).toBe(false);
 });

@@ -1,5 +1,5 @@
 import type { AudioImportResult } from "@corvane/agent";
-import { resolveMeter } from "@corvane/midi-shared";
+import { type MidiPartSound, resolveMeter } from "@corvane/midi-shared";
 import {
   findFreeClipStart,
   type ImportBasis,
@@ -23,9 +23,11 @@ import {
   planImportPlacements,
 } from "./planImportPlacements.ts";
 
+type ReadMidiPart = MidiContent & MidiPartSound;
+
 /** A file that has been read, or brought into the project. */
 export type ReadImportFile =
-  | { readonly kind: "midi"; readonly parts: readonly MidiContent[] }
+  | { readonly kind: "midi"; readonly parts: readonly ReadMidiPart[] }
   | { readonly kind: "audio"; readonly asset: AudioImportResult };
 
 /** Works out the tracks and clips for the project as the import finds it. */
@@ -93,15 +95,14 @@ export async function midiContentsOf(
   { name, midi }: ReadMidiFile,
   split: boolean,
   onStandIn: (lacking: string) => void,
-): Promise<readonly MidiContent[]> {
+): Promise<readonly ReadMidiPart[]> {
   const layout = midiImportLayout(midi, split && midi.tracks.length > 1);
   const encodedMeter = resolveMeter(midi.timeSignature);
   const parts = midiImportTrackParts(layout, importedTrackBaseName(name));
   const devices = await chooseDevices(parts, { onStandIn });
-  return parts.map(({ name, ravoscript }, index) => ({
+  return parts.map((part, index) => ({
+    ...part,
     kind: "midi",
-    name,
-    ravoscript,
     encodedMeter,
     device: devices[index],
   }));

@@ -18,7 +18,7 @@ import type { HistoryGesture } from "../../core/history/historyGesture.ts";
 import { inHistoryPlace } from "../../core/history/reserveHistoryPlace.ts";
 import { importedTrackBaseName } from "../../read/midiFiles/fileNames.ts";
 import { midiImportLayout, midiImportTrackParts } from "../../read/midiFiles/importLayout.ts";
-import { midiImportNotices } from "../../read/midiFiles/importNotices.ts";
+import { isForOtherKindOfSound, midiImportNotices } from "../../read/midiFiles/importNotices.ts";
 import { getActiveTimeSignature } from "../../read/notes/viewMeter.ts";
 import type { InstrumentAssignment } from "../../read/parameters/instrumentChange.ts";
 import { endedCrossfadesNotice, recordingsNotice } from "../../read/recordingsNotice.ts";
@@ -65,7 +65,7 @@ interface ImportedMidi {
   readonly trackName: string;
   /** The former name of a track whose clips were replaced without a question, as the user has once chosen for all imports. */
   readonly refilledTrack: string | null;
-  /** Whether the first of several parts plays with what its track had, and not with what the file names. */
+  /** Whether the first part plays with what its track had, where that isn't what the user has chosen it for. */
   readonly keepsOtherSound: boolean;
 }
 
@@ -221,7 +221,9 @@ export function useMidiUpload({
       telemetryTracker.track("midi_import", projectId, { trackId, noteCount, fileName, trackCount: trackIds.length });
       // The question says that the track keeps its instrument.
       const isUnasked = request.destination.kind === "overwrite" && !prompt.askDestination;
-      const sound = request.parts.length > 1 && parts[0]?.ravoscript.trim() ? devices?.[0]?.presetId : undefined;
+      const [first] = parts;
+      const isUnmeant = first && track && (parts.length > 1 || isForOtherKindOfSound(first, track));
+      const sound = isUnmeant && first.ravoscript.trim() ? devices?.[0]?.presetId : undefined;
       return {
         trackId,
         trackName,

@@ -1,4 +1,5 @@
-import type { MidiFileImport } from "@corvane/midi-shared";
+import type { MidiFileImport, MidiPartSound } from "@corvane/midi-shared";
+import { effectiveTrackDeviceKind, type TrackRecord } from "@corvane/project-ops";
 import { clampTempoBpm } from "../../../api/tempo.ts";
 
 /** Less is only how a MIDI file rounds its tempo. */
@@ -57,6 +58,13 @@ export function midiImportNotices(
     ...(skippedNoteCount > 0 ? [`${left} left out of “${fileName}”: no clip can hold a note below C0.`] : []),
   ];
 }
+
+/**
+ * Whether a drum kit would play a melody, or the other way round. A part that names no sound may be a beat, too: many
+ * drum loops come so.
+ */
+export const isForOtherKindOfSound = ({ instrument, percussion }: MidiPartSound, track: TrackRecord): boolean =>
+  (percussion || instrument !== "") && percussion !== (effectiveTrackDeviceKind(track) === "drums");
 
 /** Of several files that are imported together, the user has heard only of the first one's tempo. */
 export function otherTemposNotice(
