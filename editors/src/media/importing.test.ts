@@ -120,12 +120,12 @@ it("says that MIDI files for different instruments share a track's sound when th
   const shared =
     "The MIDI files follow each other on one track, and all play with its sound. To give each a track and an instrument of its own, undo this, then hold Ctrl while you drop them on a new track.";
   await vi.waitFor(async () => expect(await notices()).toEqual([shared]));
-  // With a track for each, the first still comes onto the one below the pointer.
-  await probe("undo()");
-  await shows(...UNTOUCHED);
-  await probe("notices.length = 0");
+});
+
+it("says that the first of several MIDI files plays with the sound of the track below the pointer, where each was to have its own", async () => {
   await drop(["Beat.mid", "Lead.mid"], onLane(0, 4), { mod: true });
-  await studio.page.getByRole("dialog", { name: "Import MIDI" }).getByRole("button", { name: "Import" }).click();
+  // By key: a click in the place of the last test's could count as the second half of a double click.
+  await studio.page.getByRole("dialog", { name: "Import MIDI" }).getByRole("button", { name: "Import" }).press("Enter");
   await shows("Keys | Verse 0+4 | Beat 4+4", "Lead | Lead 4+4", "Voice");
   const joined =
     "“Beat” has come onto “Keys”, and plays with its sound. To give it its own, undo this, then import onto a new track.";

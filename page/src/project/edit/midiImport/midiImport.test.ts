@@ -130,7 +130,7 @@ it("says that the first part plays with the sound of the empty track that was ch
   await page.getByLabel("MIDI file").setInputFiles(midiFile("Duo.mid", "Lead", "Chords"));
   const dialog = page.getByRole("dialog", { name: "Import MIDI" });
   await dialog.getByText("this file has 2 parts").waitFor();
-  await dialog.getByRole("button", { name: "Import" }).click();
+  await dialog.getByRole("button", { name: "Import" }).press("Enter");
   await page.getByText("“Lead” plays with the sound that its track already had, not with the file's.").waitFor();
   expect(await page.getByRole("listitem").allTextContents()).toEqual(["Lead: Lead", "Chords: Chords"]);
   await page.evaluate("probe.sounds.devices = []");
