@@ -20,7 +20,7 @@ export async function showNewProject(
   onProjectSelected?: () => void,
 ): Promise<void> {
   await chatStore.getState().loadChatsForProject(projectId, { force: true });
-  const { activeDesktopPage, setActiveDesktopPage } = shellStore.getState();
-  if (activeDesktopPage === pageBefore) setActiveDesktopPage("workspace");
+  const { activeDesktopPage, showEditors } = shellStore.getState();
+  if (activeDesktopPage === pageBefore) showEditors();
   onProjectSelected?.();
 }

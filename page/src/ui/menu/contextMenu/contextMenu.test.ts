@@ -114,6 +114,7 @@ test("a submenu stays open when its row moves away from under a pointer that res
 });
 
 test("menus stay inside the window", async () => {
+  await page.evaluate("probe.store.getState().setViewMode('falling-notes')");
   await area("workspace").click({ button: "right", position: { x: 600, y: 890 } });
   // They grow as they open.
   const corner = async () => {
@@ -130,7 +131,7 @@ test("menus stay inside the window", async () => {
   await item("Show changes panel").click();
   expect(
     await page.evaluate(
-      "(({ rightPanelOpen, rightPanelTab }) => [rightPanelOpen, rightPanelTab])(probe.store.getState())",
+      "(({ viewMode, rightPanelOpen, rightPanelTab }) => [viewMode, rightPanelOpen, rightPanelTab])(probe.store.getState())",
     ),
-  ).toEqual([true, "diffs"]);
+  ).toEqual(["workspace", true, "diffs"]);
 });

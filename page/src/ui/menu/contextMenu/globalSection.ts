@@ -12,7 +12,7 @@ type GlobalSectionState = Pick<
   | "toggleDetailPanel"
   | "toggleTracksPanel"
   | "toggleRightPanel"
-  | "setRightPanelOpen"
+  | "showEditors"
   | "setRightPanelTab"
   | "setViewMode"
 > & { readonly canUndo: boolean; readonly canRedo: boolean };
@@ -22,8 +22,9 @@ export function buildGlobalSection(state: GlobalSectionState): ContextMenuSectio
   const hideOrShow = (isVisible: boolean, what: string) => `${isVisible ? "Hide" : "Show"} ${what}`;
   const isFalling = state.viewMode === "falling-notes";
   const showRightPanel = (tab: ShellState["rightPanelTab"]) => () => {
+    // The header has this menu over the falling notes, too.
+    state.showEditors();
     state.setRightPanelTab(tab);
-    state.setRightPanelOpen(true);
   };
   return {
     id: "global",
