@@ -1,7 +1,7 @@
 import type { AudioImportResult } from "@corvane/agent";
 import { audioImportDurationWarning } from "@corvane/agent-contracts";
 import { detectKeyboardPlatform } from "@corvane/page/keyboard";
-import { isForOtherKindOfSound } from "@corvane/page/project/read";
+import { playsOtherSound } from "@corvane/page/project/read";
 import type { TrackRecord } from "@corvane/project-ops";
 import type { ReadImportFile } from "./buildImportPlan.ts";
 import type { ImportLayout } from "./planImportPlacements.ts";
@@ -27,7 +27,7 @@ export function soundNotices(sounds: readonly AudioImportResult[]): readonly str
 /**
  * Where notes play with another sound than their files name. MIDI files that follow each other on one track all play with
  * that which it has, or gets from the first. And where each part or file was to have a track of its own, the first has
- * still come onto the one that was pointed at. A single part is meant for that, but not where a drum kit plays a melody.
+ * still come onto the one that was pointed at.
  */
 export function sharedSoundNotice(
   files: readonly ReadImportFile[],
@@ -45,8 +45,7 @@ export function sharedSoundNotice(
   }
   const [part] = first;
   const areApart = (stack && files.length > 1) || midi.some(({ parts }) => parts.length > 1);
-  if (!joined || !part?.device || !part.ravoscript.trim()) return [];
-  if (part.device.presetId === joined.presetId || !(areApart || isForOtherKindOfSound(part, joined))) return [];
+  if (!part || !joined || !playsOtherSound(part, joined, areApart)) return [];
   return [
     `“${part.name}” has come onto “${joined.name}”, and plays with its sound. To give it its own, undo this, then import onto a new track.`,
   ];

@@ -18,7 +18,7 @@ import type { HistoryGesture } from "../../core/history/historyGesture.ts";
 import { inHistoryPlace } from "../../core/history/reserveHistoryPlace.ts";
 import { importedTrackBaseName } from "../../read/midiFiles/fileNames.ts";
 import { midiImportLayout, midiImportTrackParts } from "../../read/midiFiles/importLayout.ts";
-import { isForOtherKindOfSound, midiImportNotices } from "../../read/midiFiles/importNotices.ts";
+import { midiImportNotices, playsOtherSound } from "../../read/midiFiles/importNotices.ts";
 import { getActiveTimeSignature } from "../../read/notes/viewMeter.ts";
 import type { InstrumentAssignment } from "../../read/parameters/instrumentChange.ts";
 import { endedCrossfadesNotice, recordingsNotice } from "../../read/recordingsNotice.ts";
@@ -221,14 +221,12 @@ export function useMidiUpload({
       telemetryTracker.track("midi_import", projectId, { trackId, noteCount, fileName, trackCount: trackIds.length });
       // The question says that the track keeps its instrument.
       const isUnasked = request.destination.kind === "overwrite" && !prompt.askDestination;
-      const [first] = parts;
-      const isUnmeant = first && track && (parts.length > 1 || isForOtherKindOfSound(first, track));
-      const sound = isUnmeant && first.ravoscript.trim() ? devices?.[0]?.presetId : undefined;
+      const [first] = request.parts;
       return {
         trackId,
         trackName,
         refilledTrack: isUnasked && hasContent && selectedTrack ? selectedTrack.name : null,
-        keepsOtherSound: isUnasked && sound !== undefined && sound !== track?.presetId,
+        keepsOtherSound: isUnasked && !!first && !!track && playsOtherSound(first, track, parts.length > 1),
       };
     } finally {
       releaseWindow();

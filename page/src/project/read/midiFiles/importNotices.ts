@@ -1,6 +1,7 @@
 import type { MidiFileImport, MidiPartSound } from "@corvane/midi-shared";
 import { effectiveTrackDeviceKind, type TrackRecord } from "@corvane/project-ops";
 import { clampTempoBpm } from "../../../api/tempo.ts";
+import type { InstrumentAssignment } from "../parameters/instrumentChange.ts";
 
 /** Less is only how a MIDI file rounds its tempo. */
 const OTHER_TEMPO_BPM = 0.05;
@@ -59,12 +60,26 @@ export function midiImportNotices(
   ];
 }
 
+interface ImportedPart extends MidiPartSound {
+  readonly ravoscript: string;
+  /** What was chosen for it. */
+  readonly device?: InstrumentAssignment;
+}
+
 /**
- * Whether a drum kit would play a melody, or the other way round. A part that names no sound may be a beat, too: many
- * drum loops come so.
+ * Whether a part plays with another sound than its own because its track had one, and nobody meant that. A single part is
+ * meant for the track, but not where a drum kit plays a melody, or the other way round. One that names no sound may be a
+ * beat, too: many drum loops come so.
  */
-export const isForOtherKindOfSound = ({ instrument, percussion }: MidiPartSound, track: TrackRecord): boolean =>
-  (percussion || instrument !== "") && percussion !== (effectiveTrackDeviceKind(track) === "drums");
+export function playsOtherSound(
+  { instrument, percussion, ravoscript, device }: ImportedPart,
+  track: TrackRecord,
+  isOneOfSeveral: boolean,
+): boolean {
+  if (!device || device.presetId === track.presetId || !ravoscript.trim()) return false;
+  const isNamed = percussion || instrument !== "";
+  return isOneOfSeveral || (isNamed && percussion !== (effectiveTrackDeviceKind(track) === "drums"));
+}
 
 /** Of several files that are imported together, the user has heard only of the first one's tempo. */
 export function otherTemposNotice(
