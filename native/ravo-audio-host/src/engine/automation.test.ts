@@ -197,6 +197,32 @@ test.each([
   expect(levelAround(listen(engine, 1), 1)).toBeCloseTo(expected, 0);
 });
 
+test("a filter has closed by the beat on which it closes", () => {
+  const effects = [descriptorOf("filter", { mode: "highpass" })];
+  const points: Points = [
+    [0, 20, "step"],
+    [2.51, 5000],
+  ];
+  const target = { kind: "effect", trackId, slot: 0, param: "cutoffHz" } as const;
+  const sound = listen(engineFor([lane(target, points)], trackOf(1, [region(1, 0, 8)], { effects })), 1.5);
+  expect(peakBetween(sound, 1.2, 1.24)).toBeGreaterThan(0.4);
+  expect(peakBetween(sound, 1.255, 1.265)).toBeLessThan(0.01);
+});
+
+test("a hit on the beat from which nothing more goes to a shared bus has no echo", () => {
+  const effects = [descriptorOf("delay", { wet: 0, timeSeconds: 0.25, feedback: 0.01, route: "send" })];
+  const target = { kind: "effect", trackId, slot: 0, param: "sendLevel" } as const;
+  const track = trackOf(1, [samplerNote(1, 60, 2.51)], { effects });
+  const [changing, even] = [
+    [
+      [0, 1, "step"],
+      [2.51, 0],
+    ],
+    [[0, 0]],
+  ].map((points) => listen(engineFor([lane(target, points as Points)], track), 2));
+  expect(firstDifference(changing!, even!)).toBe(-1);
+});
+
 test("how much a track gives to a shared bus can be moved too", () => {
   const effects = [descriptorOf("delay", { wet: 0, timeSeconds: 0.5, feedback: 0.01, route: "send" })];
   const target = { kind: "effect", trackId, slot: 0, param: "sendLevel" } as const;

@@ -74,15 +74,16 @@ export class Automation<Target extends PlaybackAutomationTarget = PlaybackAutoma
   }
 
   /**
-   * Levels set out early, to be there in time: a hit on the beat on which they are turned down would still be heard. An
-   * instrument's other values are those of all notes that begin until it is set again: a note keeps the attack with which
-   * it begins.
+   * Nearly all set out early, to be there in time: a hit on the beat on which a level is turned down, or a filter closes,
+   * would still be heard. What shapes each new note of an instrument is that of all notes that begin until it is set
+   * again: a note keeps the attack with which it begins.
    */
   #framesAhead(target: PlaybackAutomationTarget): number {
     const { kind } = target;
-    if (kind === "track" || kind === "master") return Math.max(0, this.#faderFrames - this.latencyFrames);
-    if (kind === "midi" || (kind === "instrument" && isOfSum(target.param))) return this.#faderFrames;
-    return kind === "instrument" ? AUTOMATION_FRAMES - 1 : 0;
+    const isBehindEffects =
+      kind === "track" || kind === "master" || (kind === "effect" && target.param === "sendLevel");
+    if (isBehindEffects) return Math.max(0, this.#faderFrames - this.latencyFrames);
+    return kind === "instrument" && !isOfSum(target.param) ? AUTOMATION_FRAMES - 1 : this.#faderFrames;
   }
 
   /** Sets all parameters again, since the effects that they belong to may have been replaced. */
