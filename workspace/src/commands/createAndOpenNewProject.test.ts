@@ -105,9 +105,10 @@ it("leaves the focus and the settings to who has gone on while the new project w
   };
   const press = () => hands.dispatchEvent(new Event("keydown"));
   const openSettings = () => hands.dispatchEvent(new Event("pointerdown")) && setActiveDesktopPage("settings");
-  shellStore.getState().setViewMode("falling-notes");
+  shellStore.setState({ viewMode: "falling-notes", rightPanelOpen: false });
   expect(await create(() => {})).toEqual(["workspace", true]);
-  expect(shellStore.getState().viewMode).toBe("workspace");
+  // Whoever has hidden the editors wants to write to the agent alone.
+  expect(shellStore.getState()).toMatchObject({ viewMode: "workspace", rightPanelOpen: false });
   expect(await create(() => {}, press)).toEqual(["workspace", false]);
   // A letter that is typed before it is there begins the chat's message.
   expect(await create(press)).toEqual(["workspace", true]);

@@ -20,7 +20,10 @@ export async function showNewProject(
   onProjectSelected?: () => void,
 ): Promise<void> {
   await chatStore.getState().loadChatsForProject(projectId, { force: true });
-  const { activeDesktopPage, showEditors } = shellStore.getState();
-  if (activeDesktopPage === pageBefore) showEditors();
+  const { activeDesktopPage, setActiveDesktopPage, setViewMode } = shellStore.getState();
+  if (activeDesktopPage === pageBefore) {
+    setActiveDesktopPage("workspace");
+    setViewMode("workspace");
+  }
   onProjectSelected?.();
 }
