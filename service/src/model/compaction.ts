@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import {
   availableHistoryTokens,
+  chatAttachmentPartsWithAssetOf,
   condensedMessageIds,
   contextUsagePercent,
   estimateContext,
@@ -99,7 +100,11 @@ export function createCompactor(): Compactor {
           condensedTurns: condensedTurnsOf(older, takenBack),
           condensedMessageIds: older.flatMap((message) => [message.id, ...condensedMessageIds(message)]),
         },
-        parts: [{ type: "text", text: `Summary of the conversation so far:\n${text}` }],
+        parts: [
+          { type: "text", text: `Summary of the conversation so far:\n${text}` },
+          // Files are asked for by ids, which no summary has to hold.
+          ...(older.flatMap(chatAttachmentPartsWithAssetOf) as UIMessage["parts"]),
+        ],
       };
       summaries.delete(chatId);
       summaries.set(chatId, { lastId: older.at(-1)!.id, summary });

@@ -217,13 +217,14 @@ it("condenses what a model has refused as too long", async () => {
   expect(windows.tokensOf("user", "small")).toBe(CONTEXT_WINDOW_TOKENS);
 });
 
+const attached = (attachmentId: string) => {
+  const summary = { format: "wav", durationSeconds: 754, sampleRate: 48_000, channels: 2 };
+  const file = { fileName: "Take.wav", mediaType: "audio/wav", byteLength: 1024, kind: "audio", summary };
+  return { type: "data-attachment", data: { version: 1, attachmentId, assetId: attachmentId, ...file } } as const;
+};
+
 it("puts each attached sound that the model can hear behind the words that announce it", async () => {
   const ids = Array.from({ length: 3 }, () => crypto.randomUUID());
-  const attached = (attachmentId: string) => {
-    const summary = { format: "wav", durationSeconds: 754, sampleRate: 48_000, channels: 2 };
-    const file = { fileName: "Take.wav", mediaType: "audio/wav", byteLength: 1024, kind: "audio", summary };
-    return { type: "data-attachment", data: { version: 1, attachmentId, assetId: attachmentId, ...file } } as const;
-  };
   const heard = (attachmentId: string, sentSeconds: number) =>
     ({ attachmentId, mediaType: "audio/mpeg", data: btoa(attachmentId), sentSeconds, totalSeconds: 754 }) as const;
   const messages: UIMessage[] = [
@@ -358,6 +359,22 @@ it("says with a summary which of its changes the user has undone since", async (
   const longer = [...chat, say("longer", "la ".repeat(400_000)), say("then", "Well")];
   expect(await sent(longer, "o3", "o2")).not.toContain("undone");
   expect(heard).toEqual([expect.anything(), expect.stringMatching(/Short 1\.\n.*“Louder bass”/)]);
+});
+
+it("goes on naming attached files after their messages were condensed", async () => {
+  const compactor = createCompactor();
+  const say = (id: string, words: number): UIMessage => ({
+    ...asked,
+    id,
+    parts: [{ type: "text", text: "la ".repeat(words) }],
+  });
+  const file = crypto.randomUUID();
+  const chat = [{ ...asked, parts: [...asked.parts, attached(file)] }, say("long", 400_000), say("now", 1)];
+  for (const messages of [chat, [...chat, say("longer", 400_000), say("then", 1)]]) {
+    const condensed = await compactor.compact("chat", CONTEXT_WINDOW_TOKENS, messages, new Set(), async () => "Short.");
+    expect(condensed.isCompacted).toBe(true);
+    expect(JSON.stringify(await modelMessagesOf(condensed.messages, { turnAudio: [] })).split(file)).toHaveLength(2);
+  }
 });
 
 it("condenses a chat once when two devices ask in it at the same time", async () => {
