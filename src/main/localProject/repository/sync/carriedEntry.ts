@@ -85,7 +85,9 @@ export function carryEntryOver(
   const { ops: waiting, metadata } = inMeterOfToday(present, entry);
   const { heard: live, asItIs } = asHeard(present, metadata, options);
   const placedHere = withoutOwnMoves(live, metadata, options.ownMoves);
-  const { room, ops } = leaveMovedClips(placedHere, withoutTurns(waiting), metadata, options.isUsed, options.piecesOf);
+  const { isUsed, piecesOf } = options;
+  const isElsewhere = (id: string) => findClip(live, id)?.trackId !== findClip(placedHere, id)?.trackId;
+  const { room, ops } = leaveMovedClips(placedHere, withoutTurns(waiting), metadata, isUsed, piecesOf, isElsewhere);
   const cut = leaveLostCuts(live, withMovedCuts(live, ops, metadata, options), options);
   const copied = withCopiesOfTheirOwn(present, cut.ops, metadata, options);
   const moved = carryMovesOver(live, copied, metadata, options.piecesOf);

@@ -28,7 +28,7 @@ interface WithRoom {
 /**
  * A clip was cut or deleted here because another one was put over it, and others have moved it since, or trimmed it: it stays as
  * they have put it, and only what is covered there goes. So it does of what others have cut into `piecesOf` it. `isUsed` tells
- * whether other entries have to do with a clip.
+ * whether other entries have to do with a clip, `isElsewhere` whether it had to go to a new track, where it covers nothing.
  */
 export function leaveMovedClips(
   live: EngineProjectSnapshot,
@@ -36,6 +36,7 @@ export function leaveMovedClips(
   metadata: OperationMetadata | undefined,
   isUsed: (clipId: string) => boolean,
   piecesOf: (clipId: string) => readonly string[],
+  isElsewhere: (clipId: string) => boolean,
 ): WithRoom {
   const receipt = ops.length > 1 && ops.some(mayMakeRoom) ? readLocalMutationReceipt(metadata) : null;
   if (!receipt) return { room: [], ops };
@@ -61,16 +62,17 @@ export function leaveMovedClips(
     if (ends.some(({ id }) => isUsed(id)) || (!mine && covering.some(isJoined))) continue;
     if (isInPlace && !isOnlyRoom(earlier, mine, covering, tempo)) continue;
     rest = rest.filter((op) => !own.includes(op) && !ends.some((end) => isAbout(end)(op) || makes(end)(op)));
-    const cleared = roomIn(theirs, covering, tempo, mine === undefined, ends[0]?.id);
+    const staying = covering.filter(({ id, trackId }) => before[id]?.trackId !== trackId || !isElsewhere(id));
+    const cleared = roomIn(theirs, staying, tempo, mine === undefined, ends[0]?.id);
     // Where nothing would be left of what others have trimmed, what was left here stays, and they are told.
     const isTrimmed = isInPlace && pieces.length === 0 && isPartOf(theirs, earlier, tempo);
-    const isWhole = cleared.length === 0 && ends.length === 0 && covering.some((clip) => areOver(clip, theirs));
+    const isWhole = cleared.length === 0 && ends.length === 0 && staying.some((clip) => areOver(clip, theirs));
     if (mine && isTrimmed && isWhole) {
       rest = rest.filter((op) => !doesNothing(op));
       room.push(...own, leaveTrack(mine.trackId));
     }
     room.push(...cleared);
-    room.push(...pieces.flatMap((piece) => roomIn(piece, covering, tempo, true, ends[0]?.id)));
+    room.push(...pieces.flatMap((piece) => roomIn(piece, staying, tempo, true, ends[0]?.id)));
   }
   return { room, ops: rest };
 }

@@ -590,6 +590,27 @@ it("who has recorded over a moved half is asked before it comes back where it wa
   expect(present(store).clips).toContainEqual(expect.objectContaining({ id: half, startBeat: 8 }));
 });
 
+it.each([
+  ["a part of it", 14, { type: "clip.update", clipId, patch: { lengthBeats: 6 } }],
+  ["all of it", 8, { type: "clip.delete", clipId }],
+] as const)(
+  "a clip that others have moved stays whole when what was put over %s went to a new track",
+  (_, beat, room) => {
+    const verse = testClip({ startBeat: 8, lengthBeats: 8 });
+    const store = openSeededStore("cloud_backed", testSnapshot({ clips: [verse] }));
+    edit(store, "copy", { type: "clip.duplicate", sourceClipId: clipId, newClipId: testId(60), startBeat: 16 });
+    edit(store, "back", room, { type: "clip.update", clipId: testId(60), patch: { startBeat: beat } });
+    expect(catchUp(store, { type: "clip.move", clipId, startBeat: 12 })).toHaveProperty("replayConflict");
+    const kept = resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key" });
+    expect(kept).not.toHaveProperty("droppedOperations");
+    const { tracks, clips } = present(store);
+    expect(clips).toMatchObject([
+      { id: clipId, startBeat: 12, lengthBeats: 8 },
+      { id: testId(60), trackId: tracks[1]!.id, startBeat: beat },
+    ]);
+  },
+);
+
 it("what was arranged lies on one new track when another device has filled the whole place meanwhile", () => {
   const store = openSeededStore(
     "cloud_backed",
