@@ -131,9 +131,8 @@ export class LivePlans {
       pageLogger.warn("[SidecarPlaybackBridge] Playback plan synth samples unavailable", note);
       options.onSynthSampleNoteOnBlocked?.({ ...note, voiceScope: "playback" });
       const assetIds = missingSampleIds.flatMap((key) => assetIdOfSampleKey(key) ?? []);
-      if (assetIds.length === 0) return;
       if (reason === "loading") awaitedAssetIds.push(...assetIds);
-      // A file that was deleted may be back by the next play.
+      // A file that was deleted may be back by the next play, and so may the network.
       void planInstaller.request({ reason: "sampler-source", instrumentTrackIds: [] });
     });
   }

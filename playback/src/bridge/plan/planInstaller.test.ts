@@ -58,7 +58,7 @@ async function startInstaller({
     options: { readProjectState: () => studio.project, ...options },
     patches: { applyPatchOverlaysThePlanDidNotCarry: () => {} },
     planFollowUp: { onPlaybackPlanInstalled: () => {} },
-    planInstaller: { request: async () => ({ ok: true }) },
+    planInstaller: { request: (request: PlaybackAudioRequest) => installer.request(request) },
     readiness: { sampleRate: 48_000 },
     routingBuilder: new ExportRoutingBuilder(),
     sampleSession: {
@@ -70,7 +70,7 @@ async function startInstaller({
     },
     wirePrep: { routeUnroutedSamplerTracks: () => {} },
   });
-  const installer = new PlaybackPlanInstaller(parts);
+  const installer: PlaybackPlanInstaller = new PlaybackPlanInstaller(parts);
   const edit = () => {
     studio.project = { ...studio.project, audioGeneration: audioGeneration(studio.project.audioGeneration + 1) };
   };
@@ -267,6 +267,19 @@ it("tells of an oscillator's sample that is still to come, so that the plan foll
     omittedAssetIds: ["awaited"],
     overCapacityAssetIds: [],
   });
+});
+
+it("asks anew at the next play for an oscillator's sample that the network has kept back", async () => {
+  const { installer, refresh, sampleSession } = await startInstaller({});
+  const resolve = vi.spyOn(sampleSession, "resolvePlanSampleBufferIds");
+  resolve.mockImplementationOnce(async (_, onUnavailable) => {
+    onUnavailable(uuid("a", 1), ["kick"], "loading");
+    return new Map();
+  });
+  await refresh();
+  expect(installer.hasOutstandingRequest()).toBe(true);
+  await refresh();
+  expect(installer.hasOutstandingRequest()).toBe(false);
 });
 
 it("lets the song that plays take over an edit, but never a tempo that the edit waits for", async () => {

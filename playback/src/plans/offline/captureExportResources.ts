@@ -97,7 +97,9 @@ const captureOscillators = (
     const bufferId = await oscillatorBuffer(reference, space);
     if (bufferId !== undefined) return bufferId;
     const track = project.tracksById[trackId]?.name ?? trackId;
-    throw new Error(`A sample of the synthesizer on “${track}” isn't on this computer, so it can't be exported.`);
+    throw new Error(
+      `A sample of the synthesizer on “${track}” isn't on this computer, so it can't be exported. Check your connection, then export again.`,
+    );
   });
 
 async function oscillatorBuffer(

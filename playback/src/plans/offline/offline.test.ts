@@ -98,7 +98,7 @@ it("names the track whose synthesizer lacks a sample", async () => {
   const clip = testClip(1, { trackId: uuid("a", 1), ravoscript: notesAt("1:1") });
   const project = buildPlaybackProjectSnapshot(projectState([track], [clip]), ownedState());
   await expect(buildExportRenderRequest(project, { player })).rejects.toThrow(
-    "A sample of the synthesizer on “Lead” isn't on this computer, so it can't be exported.",
+    "A sample of the synthesizer on “Lead” isn't on this computer, so it can't be exported. Check your connection, then export again.",
   );
 });
 
