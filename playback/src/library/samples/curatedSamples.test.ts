@@ -6,25 +6,38 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it("gives up a library that never answers, but not one that takes its time for an answer", async () => {
+it("gives up a library that falls silent, but not one that takes its time", async () => {
   vi.useFakeTimers();
   vi.stubGlobal("caches", { open: async () => ({ match: async () => undefined }) });
-  const signals: AbortSignal[] = [];
-  const fetchSample = vi.fn((_: string, { signal }: { signal: AbortSignal }) => {
-    signals.push(signal);
-    return new Promise<Response>((_, reject) => signal.addEventListener("abort", () => reject(signal.reason)));
-  });
+  const fetchSample = vi.fn();
   vi.stubGlobal("fetch", fetchSample);
-  const source = { asset: { relativePath: "og-multisampled/Lofi/Lofi-C4.flac" } };
-  const silent = fetchCuratedSynthSampleBytes(source);
-  await vi.advanceTimersByTimeAsync(10_000);
-  expect(await silent).toBeUndefined();
+  const load = async () => {
+    const bytes = fetchCuratedSynthSampleBytes({ asset: { relativePath: "og-multisampled/Lofi/Lofi-C4.flac" } });
+    await vi.advanceTimersByTimeAsync(60_000);
+    return bytes;
+  };
+  fetchSample.mockImplementation(
+    (_, { signal }: { signal: AbortSignal }) =>
+      new Promise((_, reject) => signal.addEventListener("abort", () => reject(signal.reason))),
+  );
+  expect(await load()).toBeUndefined();
 
-  fetchSample.mockImplementation(async (_, { signal }) => {
-    signals.push(signal);
-    return new Response("sound");
-  });
-  expect(await fetchCuratedSynthSampleBytes(source)).toHaveLength(5);
-  await vi.advanceTimersByTimeAsync(10_000);
-  expect(signals.at(-1)!.aborted).toBe(false);
+  const sendAfter = (waits: readonly number[], end: (out: ReadableStreamDefaultController) => void) =>
+    fetchSample.mockImplementation(async (_, { signal }: { signal: AbortSignal }) => {
+      const start = async (out: ReadableStreamDefaultController) => {
+        signal.addEventListener("abort", () => out.error(signal.reason));
+        for (const wait of waits) {
+          await new Promise((resolve) => setTimeout(resolve, wait));
+          out.enqueue(new Uint8Array(2));
+        }
+        end(out);
+      };
+      return new Response(new ReadableStream({ start: (out) => void start(out) }));
+    });
+  sendAfter([3000, 3000, 3000], (out) => out.close());
+  expect(await load()).toHaveLength(6);
+  sendAfter([100], () => {});
+  expect(await load()).toBeUndefined();
+  sendAfter([100], (out) => out.error(new TypeError("Failed to fetch")));
+  expect(await load()).toBeUndefined();
 });

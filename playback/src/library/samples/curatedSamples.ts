@@ -19,7 +19,7 @@ export async function fetchCuratedSynthSampleBytes({
     () => cachedSampleResponse(relativePath),
     // A server that gives out the page has no instruments beside it, and each question would be an error in the log.
     ...(pageServedFromFile() ? besidePage : []),
-    () => fetchAnswered(remoteSampleUrl(relativePath)),
+    () => download(remoteSampleUrl(relativePath)),
   ];
   for (const read of places) {
     const bytes = await read().then(bytesOf, () => undefined);
@@ -28,11 +28,29 @@ export async function fetchCuratedSynthSampleBytes({
   return undefined;
 }
 
-/** A network that leads nowhere lets a request hang for minutes, and Play would wait for it. An answer may take its time. */
-async function fetchAnswered(url: string): Promise<Response> {
-  const unanswered = new AbortController();
-  const timer = setTimeout(() => unanswered.abort(), PATIENCE_MS);
-  return fetch(url, { signal: unanswered.signal }).finally(() => clearTimeout(timer));
+/** A network that falls silent lets a download hang for minutes, and Play would wait for it. A slow one may take its time. */
+async function download(url: string): Promise<Response> {
+  const silence = new AbortController();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const hear = () => {
+    clearTimeout(timer);
+    timer = setTimeout(() => silence.abort(), PATIENCE_MS);
+  };
+  const heard = new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
+    transform(bytes, rest) {
+      hear();
+      rest.enqueue(bytes);
+    },
+  });
+  try {
+    hear();
+    const response = await fetch(url, { signal: silence.signal });
+    hear();
+    if (!response.ok) return response;
+    return new Response(await new Response(response.body?.pipeThrough(heard)).bytes());
+  } finally {
+    clearTimeout(timer);
+  }
 }
 
 /** A missing file is also answered with a body. */
