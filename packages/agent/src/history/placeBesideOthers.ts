@@ -106,7 +106,7 @@ function changesOfPlace(
 }
 
 /** From where to where the clip plays its notes or its sound, in beats. What is reversed begins with the end. */
-function contentOf(clip: ClipRecord, isReversed: boolean | undefined, tempo: ProjectTempo) {
+export function contentOf(clip: ClipRecord, isReversed: boolean | undefined, tempo: ProjectTempo) {
   const { audioState, contentOffsetBeats, lengthBeats } = clip;
   // It may begin before the sound does, until it is brought within that.
   const start = audioState ? audioState.sourceStartSeconds * secondsToAudioBeats(1, tempo) : contentOffsetBeats;

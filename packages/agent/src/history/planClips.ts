@@ -9,6 +9,7 @@ import {
 } from "@corvane/project-ops";
 import { mergeNotes } from "../notes/mergedNotes.ts";
 import { besideOthersWindow } from "./besideOthersWindow.ts";
+import { withoutPartsStillPlayed } from "./cutOffParts.ts";
 import { CLIP_GROUPS, unchangedSince } from "./fieldGroups.ts";
 import { reencodeNotes } from "./historyMeter.ts";
 import { planEntities, type RestoreStep, type Wanted } from "./planEntities.ts";
@@ -33,10 +34,11 @@ interface NoteMeters {
   readonly final: string;
 }
 
-export function planClips({ live, from, to, tally }: RestoreStep, surroundings: ClipSurroundings): Wanted<ClipRecord> {
+export function planClips(step: RestoreStep, surroundings: ClipSurroundings): Wanted<ClipRecord> {
+  const { live, from, to, tally } = step;
   const { trackIds, tempo, mayWriteNotes, meters, mayRecreate } = surroundings;
   const read = (clip: ClipRecord) => withSoundingLength(clip, tempo);
-  return planEntities<ClipRecord>(
+  const wanted = planEntities<ClipRecord>(
     {
       live: selectById(live.clips, [...Object.keys(from.clips), ...Object.keys(to.clips)]).map(read),
       from: Object.values(from.clips).map((clip) => read(to.clips[clip.id] ? clip : withoutEndedCrossfade(clip, live))),
@@ -59,6 +61,7 @@ export function planClips({ live, from, to, tally }: RestoreStep, surroundings: 
     },
     tally,
   );
+  return withoutPartsStillPlayed(wanted, step, tempo);
 }
 
 /** Another tempo ends a crossfade, and so does a change of the next clip. Whoever does that hasn't worked on this one. */

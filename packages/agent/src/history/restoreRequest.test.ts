@@ -231,6 +231,25 @@ describe("clips that come back", () => {
     expect(projectContent(undone.now)).toEqual(projectContent(start));
   });
 
+  it.each([
+    ["notes", { lengthBeats: 8 }, { lengthBeats: 7 }],
+    [
+      "sound",
+      { trackId: voice, asset: testAsset, audioState: testAudioState() },
+      { audioState: testAudioState({ sourceDurationSeconds: 1.75 }) },
+    ],
+  ])(
+    "stay away where a clip whose end they were plays their %s again, and ends elsewhere since",
+    (_, fields, patch) => {
+      const start = edit(song, track(voice, "Voice", { trackKind: "audio" }), clip(z, 8, fields)).now;
+      const part = { type: "clip.split", clipId: z, splitBeat: 10, createdClipId: id("c", 4) } as const;
+      const moved = edit(start, part, move(id("c", 4), 11));
+      const back = undo(moved.now, moved.step);
+      const shorter = edit(back.now, { type: "clip.update", clipId: z, patch }).now;
+      expect(undo(shorter, back.step!)).toMatchObject({ ops: [], restored: 0 });
+    },
+  );
+
   describe("where a faster tempo had laid them over their neighbour", () => {
     const asset = { assetId: id("d", 1), contentHash: "0".repeat(64), byteLength: 9, durationSeconds: 10 };
     const state = { version: 1, sourceStartSeconds: 0, sourceDurationSeconds: 2, gainDb: 0, reversed: false } as const;
