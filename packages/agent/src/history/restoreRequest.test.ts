@@ -250,6 +250,31 @@ describe("clips that come back", () => {
     },
   );
 
+  it("come all but those that would lie over the clip that plays them: copies hold the same music", () => {
+    const [copy, part, second, third] = [id("c", 4), id("c", 5), id("c", 6), id("c", 7)];
+    const split = (clipId: string, splitBeat: number, createdClipId: string) =>
+      ({ type: "clip.split", clipId, splitBeat, createdClipId }) as const;
+    const repeat = (newClipId: string, startBeat: number) =>
+      ({ type: "clip.duplicate", sourceClipId: part, newClipId, startBeat }) as const;
+    const start = edit(song, clip(z, 8, { lengthBeats: 8 }), clip(copy, 40, { lengthBeats: 8 })).now;
+    const backAfterNewEnd = (shortened: string, ...operations: ProjectOperation[]) => {
+      const cut = edit(start, ...operations);
+      const back = undo(cut.now, cut.step);
+      const shorter = edit(back.now, { type: "clip.resize", clipId: shortened, lengthBeats: 7 }).now;
+      return places(undo(shorter, back.step!).now);
+    };
+    const bothCut = [split(z, 12, part), split(copy, 44, second), move(part, 13), move(second, 45)];
+    expect(backAfterNewEnd(copy, ...bothCut)).toEqual({
+      ...places(song),
+      [z]: [8, 4],
+      [part]: [13, 4],
+      [copy]: [40, 7],
+    });
+    const repeated = backAfterNewEnd(z, split(z, 12, part), repeat(second, 16), repeat(third, 20));
+    const repeats = { [second]: [16, 4], [third]: [20, 4] };
+    expect(repeated).toEqual({ ...places(song), [z]: [8, 7], [copy]: [40, 8], ...repeats });
+  });
+
   describe("where a faster tempo had laid them over their neighbour", () => {
     const asset = { assetId: id("d", 1), contentHash: "0".repeat(64), byteLength: 9, durationSeconds: 10 };
     const state = { version: 1, sourceStartSeconds: 0, sourceDurationSeconds: 2, gainDb: 0, reversed: false } as const;
