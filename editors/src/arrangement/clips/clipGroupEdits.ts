@@ -110,7 +110,7 @@ export async function pasteClips(place: PastePlace = {}): Promise<void> {
   const { clips, held } = copiedGroup;
   if (held.projectId !== view.projectId && clips.some(({ copied }) => copied.clip.asset)) {
     throw new Error(
-      "Recordings can't be pasted into another project. Export their tracks there, and import the audio files here.",
+      "Recordings can't be pasted into another project. Export their tracks there, and import the audio files here. If you have cut them, paste them back there first.",
     );
   }
   const copied = clips.map(({ copied: { clip } }) => clip);

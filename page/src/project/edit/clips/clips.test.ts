@@ -402,7 +402,7 @@ describe("a copy", () => {
 
     const recording = { ...copied, asset, audioState };
     selectionStore.setState({ arrangementClipboard: { clip: recording, projectId: testId(1) } as never });
-    await expect(pasteClip({ trackId: VOICE })).rejects.toThrow("can't be pasted into another project");
+    await expect(pasteClip({ trackId: VOICE })).rejects.toThrow("If you have cut it, paste it back there first");
   });
 });
 

@@ -48,7 +48,7 @@ export async function pasteClip(place: PastePlace = {}): Promise<ClipRecord | nu
   const view = getAppView();
   if (copied.clip.asset && projectId !== view.projectId) {
     throw new Error(
-      "A recording can't be pasted into another project. Export its track there, and import the audio file here.",
+      "A recording can't be pasted into another project. Export its track there, and import the audio file here. If you have cut it, paste it back there first.",
     );
   }
   const open = view.entities.clips.get(view.activeClipId ?? "");
