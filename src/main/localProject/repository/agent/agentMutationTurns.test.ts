@@ -147,6 +147,25 @@ describe("what can be taken back of a turn", () => {
     expect(statuses(store)).toMatchObject({ tempo: "reverted" });
   });
 
+  it("is all there also after an earlier turn, which was gone when it was made, has come back and gone again", () => {
+    const store = openSong();
+    edit(store, "user", change({ lengthBeats: 8 }));
+    const lengthOf = () => getProjectState(store, PROJECT_ID)!.workingSnapshot.clips[0]?.lengthBeats;
+    const cut = { type: "clip.split", clipId: CLIP_ID, splitBeat: 4, createdClipId: testId(60) } as const;
+    playAgentTurn(store, "one", { changes: { cut: [cut, tempo(90)] } });
+    revert(store, "cut");
+    playAgentTurn(store, "two", { changes: { shorter: [change({ lengthBeats: 7 })] } });
+    const bases = [store.historySteps.recall(PROJECT_ID, "revert")!];
+    for (const direction of ["undo", "redo"] as const) {
+      const command = { kind: "history.restore", bases, direction, agentRevert: "revert" } as const;
+      applyResolvedCommand(store, { projectId: PROJECT_ID, clientOpId: direction, command });
+    }
+    expect(statuses(store)).toEqual({ cut: "reverted", shorter: "available" });
+    const request = { projectId: PROJECT_ID, clientOpId: "second", mode: "guarded" } as const;
+    revertAgentMutations(store, { ...request, canonicalReceiptReferences: ["shorter"] });
+    expect(lengthOf()).toBe(8);
+  });
+
   it("can be taken back again once a revert that had found everything deleted has been undone", () => {
     const store = openSong();
     playAgentTurn(store, "run", { changes: { notes: [change({ ravoscript: "N: C4 @1:1 → 1" })] } });

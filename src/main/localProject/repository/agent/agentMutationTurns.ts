@@ -7,7 +7,7 @@ import { type Connected, statement } from "../statement.ts";
 import { type ReviewedReceipt, readReviewedReceipt } from "../sync/carriedReceipts.ts";
 import { assignHistoricalClipPreviewMeters, type PreviewedMutation } from "./clipPreviewMeters.ts";
 import { buildClipPreviews } from "./clipPreviews.ts";
-import { COMMITTED_AGENT_CHANGES } from "./committedAgentChanges.ts";
+import { COMMITTED_AGENT_CHANGES, type TakenBack } from "./committedAgentChanges.ts";
 import { findGoneEntities } from "./goneEntities.ts";
 import { type RememberedLog, readNotesSince } from "./notesSince.ts";
 import { rememberOutlooks } from "./rememberedOutlooks.ts";
@@ -18,13 +18,13 @@ export function listMutationTurns(
   connected: RememberedLog,
   projectId: string,
   currentSnapshot: EngineProjectSnapshot,
-  reverted: ReadonlyMap<string, number>,
+  reverted: ReadonlyMap<string, TakenBack>,
 ): AgentMutationTurn[] {
   const all = readChanges(connected, projectId);
   const byReference = new Map(all.map((change) => [change.reference, change]));
-  const undone = [...reverted].flatMap(([reference, undoneAt]) => {
+  const undone = [...reverted].flatMap(([reference, takenBack]) => {
     const change = byReference.get(reference);
-    return change ? { ...change, undoneAt } : [];
+    return change ? { ...change, ...takenBack } : [];
   });
   const turns = Map.groupBy(all, ({ row }) => row.assistant_message_id);
   const newestFirst = new Map(Array.from(turns, ([messageId, changes]) => [messageId, sortNewestFirst(changes)]));

@@ -193,12 +193,12 @@ export class AgentRevertRepository {
   /** What was taken back since the given place in the log, in the order in which it was, and what had lain under that. */
   #findUndone(projectId: string, since: number): readonly UndoneReceipt[] {
     let start = since;
-    const newestFirst = [...findReverted(this, projectId)].reverse().flatMap(([reference, undoneAt]) => {
-      const row = undoneAt > start && this.findReceiptRow(projectId, reference);
+    const newestFirst = [...findReverted(this, projectId)].reverse().flatMap(([reference, takenBack]) => {
+      const row = takenBack.undoneAt > start && this.findReceiptRow(projectId, reference);
       const receipt = row && readReceipt(reference, row);
       if (!receipt) return [];
       start = Math.min(start, receipt.localSequence);
-      return { ...receipt, undoneAt };
+      return { ...receipt, ...takenBack };
     });
     return newestFirst.reverse();
   }

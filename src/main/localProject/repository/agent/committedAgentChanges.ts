@@ -39,8 +39,19 @@ export function listCommittedReceiptReferences(
 export const listRevertedReceiptReferences = (connected: Connected, projectId: string): Set<string> =>
   new Set(findReverted(connected, projectId).keys());
 
-/** The same in the order in which it was taken back, each with the place in the operation log where that happened. */
-export function findReverted(connected: Connected, projectId: string): ReadonlyMap<string, number> {
+/** When something was taken back, as places in the operation log. */
+export interface TakenBack {
+  readonly undoneAt: number;
+  /** From where to where it had been gone before, and came back. */
+  readonly goneBefore: readonly (readonly [number, number])[];
+}
+
+/** Whether it was part of the project when the entry at the given place, behind its own, was made. */
+export const wasThereAt = (place: number, { undoneAt, goneBefore }: TakenBack): boolean =>
+  place < undoneAt && !goneBefore.some(([from, to]) => from <= place && place < to);
+
+/** The same in the order in which it was taken back. */
+export function findReverted(connected: Connected, projectId: string): ReadonlyMap<string, TakenBack> {
   // Each entry's metadata holds its receipt too, which is large: only the few words about the revert leave the database.
   const query = statement<RevertRow>(
     connected,
@@ -62,19 +73,23 @@ export function findReverted(connected: Connected, projectId: string): ReadonlyM
 
   const references = new Map<string, readonly string[]>();
   const holding = new Map<string, number>();
+  const gone = new Map<string, (readonly [number, number])[]>();
   for (const { id, client_op_id: key, local_sequence: place, words_json: json } of rows) {
     const metadata = JSON.parse(json ?? "{}");
     const revert = readAgentRevertMetadata(metadata);
     if (revert) references.set(key ?? id, revert.canonicalReceiptReferences);
     if (revert) holding.set(key ?? id, place);
     const restored = readRestoredRevert(metadata);
+    const from = restored && holding.get(restored.revert);
+    if (restored && from) gone.set(restored.revert, [...(gone.get(restored.revert) ?? []), [from, place]]);
     if (restored) holding.delete(restored.revert);
     if (restored?.direction === "redo") holding.set(restored.revert, place);
   }
-  const reverted = new Map<string, number>();
-  for (const [key, place] of holding) {
+  const reverted = new Map<string, TakenBack>();
+  for (const [key, undoneAt] of holding) {
+    const takenBack = { undoneAt, goneBefore: gone.get(key) ?? [] };
     // Who takes something back once more finds nothing left.
-    for (const reference of references.get(key) ?? []) if (!reverted.has(reference)) reverted.set(reference, place);
+    for (const reference of references.get(key) ?? []) if (!reverted.has(reference)) reverted.set(reference, takenBack);
   }
   return reverted;
 }

@@ -3,6 +3,7 @@ import type { ProjectOperation } from "@corvane/project-ops";
 import type { HistoryStepCache } from "../edits/historyStepCache.ts";
 import { RESOLVED_COMMAND_METADATA_KEY } from "../edits/resolvedCommandTally.ts";
 import { type Connected, statement } from "../statement.ts";
+import { wasThereAt } from "./committedAgentChanges.ts";
 import type { UndoneReceipt } from "./withoutUndone.ts";
 
 export interface RememberedLog extends Connected {
@@ -105,11 +106,15 @@ function findStarts(notes: readonly LoggedNotes[]): readonly number[] {
 /** What would have been written, had a change never been made that was taken back since. */
 export function logWithout(
   written: readonly LoggedNotes[],
-  { inverse: { beforeSnapshots: before, afterSnapshots: after }, localSequence, undoneAt, meter }: UndoneReceipt,
+  undone: UndoneReceipt,
   presentMeter: string,
 ): readonly LoggedNotes[] {
+  const { inverse, localSequence, meter } = undone;
+  const { beforeSnapshots: before, afterSnapshots: after } = inverse;
   if (meter && (meter.before !== presentMeter || meter.after !== presentMeter)) return written;
-  const under = written.filter((notes) => localSequence <= notes.localSequence && notes.localSequence < undoneAt);
+  const under = written.filter(
+    (notes) => localSequence <= notes.localSequence && wasThereAt(notes.localSequence, undone),
+  );
   const without = new Map<LoggedNotes, string>();
   for (const [id, notes] of Map.groupBy(under, ({ clipId }) => clipId)) {
     const [found, left] = [before.clips[id]?.ravoscript, after.clips[id]?.ravoscript];

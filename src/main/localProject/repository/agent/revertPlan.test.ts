@@ -84,7 +84,7 @@ function takeBack(
       if (error instanceof AgentRevertRejectedError) return undefined;
       throw error;
     }
-    undone.push({ ...receipt, undoneAt: 10 + undone.length });
+    undone.push({ ...receipt, undoneAt: 10 + undone.length, goneBefore: [] });
   }
   return left;
 }

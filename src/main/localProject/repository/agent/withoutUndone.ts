@@ -12,6 +12,7 @@ import {
   selectById,
   valuesEqual,
 } from "@corvane/project-ops";
+import { type TakenBack, wasThereAt } from "./committedAgentChanges.ts";
 import type { MovedSounds } from "./movedSounds.ts";
 import { type LoggedCut, takeBackInPieces, withPiecesAlong } from "./notesInPieces.ts";
 import { type LoggedNotes, logWithout, notesBetween } from "./notesSince.ts";
@@ -25,10 +26,8 @@ export interface LoggedReceipt extends RevertibleReceipt {
   readonly soundsSince?: MovedSounds;
 }
 
-/** A change that was taken back, with the place in the log where that happened. */
-export interface UndoneReceipt extends LoggedReceipt {
-  readonly undoneAt: number;
-}
+/** A change that was taken back. */
+export interface UndoneReceipt extends LoggedReceipt, TakenBack {}
 
 /**
  * What changes come to where others that lay under them have been taken back since. What such a change had found was in part
@@ -47,7 +46,7 @@ export function withoutUndone(
     (known[count] ??= count > 0 ? logWithout(notesWithoutFirst(count - 1), changeAt(count - 1), meter) : read());
   function carry<Receipt extends LoggedReceipt>(receipt: Receipt, count: number): Receipt {
     return undone.slice(0, count).reduce<Receipt>((own, each, index) => {
-      const liesUnder = each.localSequence < own.localSequence && own.localSequence < each.undoneAt;
+      const liesUnder = each.localSequence < own.localSequence && wasThereAt(own.localSequence, each);
       if (!liesUnder || !meet(workOf(own), workOf(each))) return own;
       const notesSince = notesBetween(notesWithoutFirst(index), each.localSequence, () => own.localSequence);
       const earlierCuts = cuts.filter(({ localSequence }) => localSequence < own.localSequence);
