@@ -11,8 +11,9 @@ it("gives up a library that falls silent, but not one that takes its time", asyn
   vi.stubGlobal("caches", { open: async () => ({ match: async () => undefined }) });
   const fetchSample = vi.fn();
   vi.stubGlobal("fetch", fetchSample);
+  const ask = () => fetchCuratedSynthSampleBytes({ asset: { relativePath: "og-multisampled/Lofi/Lofi-C4.flac" } });
   const load = async () => {
-    const bytes = fetchCuratedSynthSampleBytes({ asset: { relativePath: "og-multisampled/Lofi/Lofi-C4.flac" } });
+    const bytes = ask();
     await vi.advanceTimersByTimeAsync(60_000);
     return bytes;
   };
@@ -20,7 +21,12 @@ it("gives up a library that falls silent, but not one that takes its time", asyn
     (_, { signal }: { signal: AbortSignal }) =>
       new Promise((_, reject) => signal.addEventListener("abort", () => reject(signal.reason))),
   );
-  expect(await load()).toBeUndefined();
+  const first = ask();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(await first).toBeUndefined();
+  // The song's other samples don't wait as well.
+  expect(await ask()).toBeUndefined();
+  await vi.advanceTimersByTimeAsync(60_000);
 
   const sendAfter = (waits: readonly number[], end: (out: ReadableStreamDefaultController) => void) =>
     fetchSample.mockImplementation(async (_, { signal }: { signal: AbortSignal }) => {

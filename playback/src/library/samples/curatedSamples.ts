@@ -3,6 +3,9 @@ import { localInstrumentBaseUrl, pageServedFromFile, remoteSampleUrl } from "../
 import { cachedSampleResponse } from "./sampleCache.ts";
 
 const PATIENCE_MS = 4000;
+/** Play asks for one sample after the other, and would wait for a silent library at each of them. */
+const RESPITE_MS = 10_000;
+let silentUntil = 0;
 
 /** The file of a sample that an oscillator can play: downloaded before, or beside the page, or else from the library. */
 export async function fetchCuratedSynthSampleBytes({
@@ -30,11 +33,15 @@ export async function fetchCuratedSynthSampleBytes({
 
 /** A network that falls silent lets a download hang for minutes, and Play would wait for it. A slow one may take its time. */
 async function download(url: string): Promise<Response> {
+  if (performance.now() < silentUntil) throw new Error("The instrument library doesn't answer");
   const silence = new AbortController();
   let timer: ReturnType<typeof setTimeout> | undefined;
   const hear = () => {
     clearTimeout(timer);
-    timer = setTimeout(() => silence.abort(), PATIENCE_MS);
+    timer = setTimeout(() => {
+      silentUntil = performance.now() + RESPITE_MS;
+      silence.abort();
+    }, PATIENCE_MS);
   };
   const heard = new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
     transform(bytes, rest) {
