@@ -16,7 +16,7 @@ import {
   type WaitingEntry,
 } from "./carriedNotes.ts";
 import { leaveMovedClips } from "./carriedRoom.ts";
-import { carrySettingsOver, setPiecesOfOthers } from "./carriedSettings.ts";
+import { carrySettingsOver, setOwnEnds, setPiecesOfOthers } from "./carriedSettings.ts";
 import { carryTrimsOver } from "./carriedTrims.ts";
 import { findDeletedPieces } from "./deletedPieces.ts";
 import { asHeard, type HeardOptions, withoutTurns } from "./heardSounds.ts";
@@ -121,7 +121,8 @@ export function carryEntryOver(
   const { policy, met } = options;
   const instrumentOptions = { policy, shown, met };
   const instruments = carryInstrumentsOver(live, { metadata, ops: lanes.ops }, instrumentOptions);
-  const whole = asItIs([...making, ...fitEffects(live, instruments.ops, metadata)]);
+  const fitting = fitEffects(live, instruments.ops, metadata);
+  const whole = setOwnEnds(present, asItIs([...making, ...fitting]), metadata);
   const goneIds = new Set(instruments.goneLanes.map(({ id }) => id));
   return {
     ops: tellLostWork(live, tellLostEnds(present, whole, metadata, options.piecesOf), metadata, options.isApart),

@@ -21,6 +21,7 @@ import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { afterOps, contentEnd } from "./carriedCuts.ts";
 import type { WaitingEntry } from "./carriedNotes.ts";
 import { isSlipped, isSoundSet, playSameSound, withSlip, withSoundSet } from "./heardSounds.ts";
+import { isEndOf } from "./ownTrack.ts";
 
 /** The entry's operations as they are to be applied to the project as it is now, with what others have set since. */
 export function carrySettingsOver(
@@ -92,6 +93,41 @@ export function setPiecesOfOthers(
   };
   return [...own.map(withFadeOfOthers), ...withPieces];
 }
+
+/**
+ * Others have set a recording's level since something was put over its middle here, or how it fades out: its end, a clip that the
+ * entry makes, gets that as well. Where they have turned it around, too, an undo of theirs wouldn't find the end.
+ */
+export function setOwnEnds(
+  live: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
+  metadata: OperationMetadata | undefined,
+): readonly ProjectOperation[] {
+  const receipt = ops.some(makesSound) ? readLocalMutationReceipt(metadata) : null;
+  if (!receipt) return ops;
+  const [before, after] = [receipt.revert.beforeSnapshots.clips, receipt.revert.afterSnapshots.clips];
+  const cut = Object.values(after).flatMap((end) => {
+    const whole = before[end.id] ? undefined : Object.values(before).find((clip) => isEndOf(end, clip, after[clip.id]));
+    const theirs = whole && findClip(live, whole.id)?.audioState;
+    return theirs && theirs.reversed === whole.audioState!.reversed ? [{ end, whole, theirs }] : [];
+  });
+  return ops.map((op): ProjectOperation => {
+    if (makesSound(op)) {
+      const made = cut.find(({ end }) => end.id === op.clip.id);
+      if (!made) return op;
+      const carried = (name: "gainDb" | "fadeOutSeconds") =>
+        carryChange(made.whole.audioState![name], made.end.audioState![name], made.theirs[name]);
+      const set = { gainDb: carried("gainDb"), fadeOutSeconds: carried("fadeOutSeconds") };
+      return { ...op, clip: { ...op.clip, audioState: withFittingFades({ ...op.clip.audioState!, ...set }) } };
+    }
+    if (!setsSound(op) || !cut.some(({ whole }) => whole.id === op.clipId)) return op;
+    const fadeOutSeconds = after[op.clipId]!.audioState!.fadeOutSeconds;
+    return { ...op, patch: { ...op.patch, audioState: { ...op.patch.audioState!, fadeOutSeconds } } };
+  });
+}
+
+const makesSound = (op: ProjectOperation): op is OperationOf<"clip.create"> =>
+  op.type === "clip.create" && !!op.clip.audioState;
 
 /** What a recording ends with by now. */
 export function findLastPart(

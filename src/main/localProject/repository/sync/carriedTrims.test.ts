@@ -342,6 +342,72 @@ it("sets a recording's level also in the part that another device has cut off it
   ]);
 });
 
+it.each([
+  ["before", { gainDb: -6 }],
+  ["after", { gainDb: -6 }],
+  ["before", { fadeOutSeconds: 0.5 }],
+  ["after", { fadeOutSeconds: 0.5 }],
+] as const)(
+  "sets a recording also behind what another device has put over its middle, which is sent %s that: %o",
+  (when, set) => {
+    const [here, there] = openDevices(take);
+    const audioState = take.audioState!;
+    here.edit([{ type: "clip.update", clipId: take.id, patch: { audioState: { ...audioState, ...set } } }], "latest");
+    const end = { ...audioState, sourceStartSeconds: 3, sourceDurationSeconds: 1 };
+    const { trackId, ravoscript } = take;
+    const asset = take.asset!;
+    const heard = testAudioClip(2);
+    const over = {
+      id: testId(302),
+      trackId,
+      name: "Over",
+      ravoscript,
+      startBeat: 2,
+      lengthBeats: 4,
+      asset: heard.asset!,
+    };
+    const window = { ...heard.audioState!, sourceDurationSeconds: 2 };
+    there.edit(
+      [
+        {
+          type: "clip.update",
+          clipId: take.id,
+          patch: { startBeat: 0, lengthBeats: 2, audioState: { ...audioState, sourceDurationSeconds: 1 } },
+        },
+        {
+          type: "clip.create",
+          clip: {
+            id: testId(301),
+            trackId,
+            name: "End",
+            ravoscript,
+            startBeat: 6,
+            lengthBeats: 2,
+            asset,
+            audioState: end,
+          },
+        },
+        { type: "clip.create", clip: { ...over, audioState: window } },
+      ],
+      "latest",
+    );
+    const expectBoth = (expected: object) => {
+      for (const { state } of [here, there]) {
+        const parts = state.workingSnapshot.clips.filter((clip) => clip.asset?.assetId === asset.assetId);
+        expect(parts.map((clip) => [clip.startBeat, clip.audioState])).toEqual([
+          [0, expect.objectContaining({ ...expected, sourceStartSeconds: 0, fadeOutSeconds: 0 })],
+          [6, expect.objectContaining({ fadeOutSeconds: 0, ...expected, sourceStartSeconds: 3 })],
+        ]);
+      }
+    };
+    exchange(...(when === "before" ? [there, here, there] : [here, there, here]));
+    expectBoth(set);
+    here.takeBack("undo");
+    exchange(here, there);
+    expectBoth({ gainDb: 0 });
+  },
+);
+
 it.each([2, 4, 6])(
   "leaves the level of an end that was cut off here before, when another device cuts at %i",
   (splitBeat) => {
