@@ -190,7 +190,7 @@ export { buildDeviceDeltaOps } from "./restore/deviceRestoreOps.ts";
 export { type InstalledEffects, readEffects } from "./restore/effectReading.ts";
 export { clipsCollide, orderIntoFreeSlots } from "./restore/freeSlots.ts";
 export { operationRefusal } from "./restore/refusals.ts";
-export { tempoOfClips, withSoundingLength } from "./restore/restoreClips.ts";
+export { withSoundingLength } from "./restore/restoreClips.ts";
 export { type KeptEntity, restoreEntities } from "./restore/restoreEntities.ts";
 export {
   areAtSlowestTempo,

@@ -8,7 +8,6 @@ import {
   nextEntityVersion,
   type ProjectOperation,
   restoreEntities,
-  tempoOfClips,
   withGuardVersion,
 } from "@corvane/project-ops";
 import { HISTORY_RESTORE_DEFAULTS, PROJECT_GROUPS } from "./fieldGroups.ts";
@@ -26,14 +25,16 @@ export interface HistoryDefaults {
   readonly project?: Readonly<Record<string, unknown>>;
 }
 
-interface HistoryRestoreOptions {
-  readonly defaults?: HistoryDefaults;
+export interface HistoryRestoreOptions {
+  readonly defaults?: HistoryDefaults | undefined;
   /** The canonical text of a time signature. Without it, notes are written back whatever the meter. */
   readonly meterOf?: (timeSignature: string | null | undefined) => string;
   /** Whether a deleted track whose name is taken by now comes back with a number behind it. Else it stays deleted. */
   readonly mayNumberNames?: boolean;
   /** Whether a clip whose whole place others have taken comes back on a new track. Else it stays deleted. */
   readonly mayAddTracks?: boolean;
+  /** The clips as they were then, where the step's own have what others did since. */
+  readonly formerClips?: readonly ClipRecord[];
 }
 
 export interface HistoryRestorePlan extends Readonly<Tally> {
@@ -59,7 +60,7 @@ export function planHistoryRestore(
   basis: HistoryStepBasis,
   direction: HistoryDirection,
   live: EngineProjectSnapshot,
-  { defaults, meterOf, mayNumberNames = false, mayAddTracks = false }: HistoryRestoreOptions = {},
+  { defaults, meterOf, mayNumberNames = false, mayAddTracks = false, formerClips }: HistoryRestoreOptions = {},
 ): HistoryRestorePlan {
   const [from, to] = direction === "undo" ? [basis.after, basis.before] : [basis.before, basis.after];
   const tally: Tally = { restored: 0, skipped: 0, meterSkipped: 0 };
@@ -93,8 +94,14 @@ export function planHistoryRestore(
   });
   const automationLanes = leaveLanesOfOthers(planLanes(step, trackIds), step, clips);
 
-  const formerTempo = tempoOfClips(Object.values(to.clips));
-  const wanted = { project, tracks, clips, formerTempo, automationLanes, mayAddTracks };
+  const wanted = {
+    project,
+    tracks,
+    clips,
+    formerClips: formerClips ?? Object.values(to.clips),
+    automationLanes,
+    mayAddTracks,
+  };
   const { operations, kept, coveredClipIds, besideClipIds } = restoreEntities(live, wanted);
   // What came back in part counts as both, also a clip that has only grown as far as others leave room.
   const changedIds = new Set(operations.map((op) => (op.type === "clip.update" ? op.clipId : null)));

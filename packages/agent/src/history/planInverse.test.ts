@@ -208,6 +208,18 @@ describe("taking a batch back", () => {
     expect(slipped.clips).toMatchObject([{ startBeat: 8, lengthBeats: 4, audioState }]);
   });
 
+  it("doesn't lay a sound under another one that it has changed, too, and that others have drawn out to there", () => {
+    const [first, second] = [testAudioClip(1), testAudioClip(2)];
+    const before = testSnapshot({ tracks: [testTrack(1, { trackKind: "audio" })], clips: [first, second] });
+    const setSound = (changes: object) => updateClip(x, { audioState: { ...first.audioState!, ...changes } });
+    const longer = setSound({ gainDb: -6, sourceDurationSeconds: 3 });
+    const { snapshot } = takeBack([deleteClip(y), setSound({ gainDb: -6 })], () => [longer], before);
+    expect(snapshot.clips).toMatchObject([
+      { id: x, startBeat: 0, lengthBeats: 6, audioState: { gainDb: 0 } },
+      { id: y, startBeat: 6, lengthBeats: 2 },
+    ]);
+  });
+
   it("leaves the tempo to others where a sound needs another one to get back under the next", () => {
     const [long, covered] = [testAudioClip(3, { sourceStartSeconds: 0, sourceDurationSeconds: 10 }), testAudioClip(4)];
     const clips = [long, covered].map((clip, index) => ({ ...clip, trackId: pad, startBeat: 20 * index }));

@@ -85,7 +85,9 @@ export function planInverseOn(
   }
 
   const step = stepOnPresent(live, inverse.beforeSnapshots, inverse.afterSnapshots, meter, notesSince);
-  const { ops, kept } = planStepRestore(step, "undo", live);
+  const { ops, kept } = planStepRestore(step, "undo", live, {
+    formerClips: Object.values(inverse.beforeSnapshots.clips),
+  });
   const plan = apply(ops.map(withoutGuardVersion));
   const { automationLanes } = step.before;
   // Automation goes with the effect or the device that it moved.

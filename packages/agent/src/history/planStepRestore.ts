@@ -9,8 +9,8 @@ import {
 } from "@corvane/project-ops";
 import { normalizeHistoryMeter, reencodeNotes } from "./historyMeter.ts";
 import {
-  type HistoryDefaults,
   type HistoryDirection,
+  type HistoryRestoreOptions,
   type HistoryRestorePlan,
   planHistoryRestore,
 } from "./planHistoryRestore.ts";
@@ -20,7 +20,7 @@ export function planStepRestore(
   step: HistoryStepBasis,
   direction: HistoryDirection,
   live: EngineProjectSnapshot,
-  asked: { readonly defaults?: HistoryDefaults | undefined; readonly mayAddTracks?: boolean } = {},
+  asked: Pick<HistoryRestoreOptions, "defaults" | "mayAddTracks" | "formerClips"> = {},
 ): HistoryRestorePlan {
   const options = { ...asked, meterOf: normalizeHistoryMeter, mayNumberNames: true };
   const plan = planHistoryRestore(step, direction, live, options);

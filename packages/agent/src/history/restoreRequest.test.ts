@@ -367,6 +367,17 @@ describe("clips that come back", () => {
       expect(undo(undone.now, undone.step!)).toMatchObject({ ops: [], skipped: 2 });
     });
 
+    it("come back shorter where others have drawn a clip out to there that was changed with them", () => {
+      const slow = edit(start, updateProject({ tempo: 120 })).now;
+      const quieter = { ...state, fadeInSeconds: 0, fadeOutSeconds: 0, gainDb: -6 };
+      const update = (audioState: object) =>
+        ({ type: "clip.update", clipId: x, patch: { audioState } }) as ProjectOperation;
+      const { now, step } = edit(slow, { type: "clip.delete", clipId: y }, update(quieter));
+      const undone = undo(edit(now, update({ ...quieter, sourceDurationSeconds: 3 })).now, step);
+      expect(undone).toMatchObject({ skipped: 1, placesTaken: true });
+      expect(places(undone.now)).toEqual({ [x]: [0, 6], [y]: [6, 2] });
+    });
+
     it("come back under what others have put there only where they would be lost", () => {
       const { now, step } = edit(start, { type: "clip.delete", clipId: y });
       const theirs = (startBeat: number) => edit(now, clip(z, startBeat, sound)).now;

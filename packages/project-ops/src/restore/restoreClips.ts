@@ -2,6 +2,7 @@ import { AUDIO_CLIP_BEAT_EPSILON } from "../audioClipState.ts";
 import { audioWindowLengthBeats, type ProjectTempo } from "../audioTime.ts";
 import { clipsOnTrack } from "../clipsOnTrack.ts";
 import type { ProjectOperation } from "../operationForms.ts";
+import { indexById } from "../projection.ts";
 import type { ClipRecord } from "../records.ts";
 import { appendClip, findClip, replaceClip } from "../workingSnapshot.ts";
 import { buildClipRestoreOps } from "./clipRestoreOps.ts";
@@ -35,7 +36,7 @@ export function restoreClips(
   wanted: readonly ClipRecord[],
   trackIds: ReadonlySet<string>,
   tempo: ProjectTempo,
-  formerTempo: ProjectTempo = tempo,
+  former: readonly ClipRecord[] = [],
 ): RestoredClips {
   const restored = restoreAtTempo(standing, wanted, trackIds, tempo);
   if (lackOf(restored) === 0 || !canPassSlowestTempo(tempo) || !wanted.some(({ audioState }) => audioState))
@@ -47,7 +48,7 @@ export function restoreClips(
   // On what others have put there since, a sound is laid only if it would be lost otherwise.
   const standingIds = new Set(standing.map(({ id }) => id));
   const isAnySaved = restored.keptIds.some((id) => !standingIds.has(id) && !laidOver.keptIds.includes(id));
-  const overlappingIds = findOverOthers(laidOver.clips, standing, wanted, tempo, formerTempo);
+  const overlappingIds = findOverOthers(laidOver.clips, standing, wanted, tempo, former);
   if (!isAnySaved && overlappingIds.length > 0) return restored;
   return { ...laidOver, overlappingIds, operations: atSlowestTempo(laidOver.operations, tempo) };
 }
@@ -55,26 +56,36 @@ export function restoreClips(
 const lackOf = ({ keptIds, cutIds }: RestoredClips): number => keptIds.length + cutIds.length;
 
 /**
- * The wanted clips that now lie over one that isn't among them, and didn't before. Only what has been put there counts: a
- * faster tempo would have laid a clip over its neighbour in any case.
+ * The wanted clips that now lie over another one, and didn't before. Only what others have put there counts, or drawn out to
+ * there: a faster tempo would have laid a clip over its neighbour in any case.
  */
 function findOverOthers(
   placed: readonly ClipRecord[],
   standing: readonly ClipRecord[],
   wanted: readonly ClipRecord[],
   tempo: ProjectTempo,
-  formerTempo: ProjectTempo,
+  former: readonly ClipRecord[],
 ): string[] {
+  const formerTempo = tempoOfClips(former) ?? tempo;
+  const then = indexById(former);
   const wantedIds = new Set(wanted.map(({ id }) => id));
   const before = new Map(standing.map((clip) => [clip.id, clip]));
   const sounding = placed.map((clip) => withSoundingLength(clip, tempo));
-  const near = neighboursAmong(sounding.filter(({ id }) => !wantedIds.has(id)));
+  const near = neighboursAmong(sounding);
+  const isOfOthers = (clip: ClipRecord, other: ClipRecord) => {
+    if (!wantedIds.has(other.id)) return true;
+    const [one, neighbour] = [then.get(clip.id), then.get(other.id)];
+    return one !== undefined && neighbour !== undefined && !clipsCollide(one, neighbour);
+  };
   const collidedThen = (clip: ClipRecord, other: ClipRecord) =>
     clipsCollide(withSoundingLength(clip, formerTempo), withSoundingLength(other, formerTempo));
   const over = sounding.filter((clip) => {
     const earlier = before.get(clip.id);
     const isOver = (other: ClipRecord) =>
-      clipsCollide(clip, other) && !(earlier && clipsCollide(earlier, other)) && collidedThen(clip, other);
+      isOfOthers(clip, other) &&
+      clipsCollide(clip, other) &&
+      !(earlier && clipsCollide(earlier, other)) &&
+      collidedThen(clip, other);
     return wantedIds.has(clip.id) && near(clip).some(isOver);
   });
   return over.map(({ id }) => id);
@@ -149,7 +160,7 @@ export function withSoundingLength(clip: ClipRecord, tempo: ProjectTempo): ClipR
 }
 
 /** The tempo at which clips were recorded here, which shows in how long their sounds are. */
-export function tempoOfClips(clips: readonly ClipRecord[]): number | undefined {
+function tempoOfClips(clips: readonly ClipRecord[]): number | undefined {
   const sound = clips.find(({ audioState }) => audioState);
   return sound?.audioState ? Math.round((60 * sound.lengthBeats) / sound.audioState.sourceDurationSeconds) : undefined;
 }

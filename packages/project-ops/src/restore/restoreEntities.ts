@@ -26,8 +26,8 @@ interface WantedEntities {
   readonly project?: ProjectMetadataRecord;
   readonly tracks: ReadonlyMap<string, TrackRecord | null>;
   readonly clips: ReadonlyMap<string, ClipRecord | null>;
-  /** At which the clips were in these states, where it may have changed since. */
-  readonly formerTempo?: ProjectTempo;
+  /** Those clips as they were then, where the tempo, or others' work on them, may have changed since. */
+  readonly formerClips?: readonly ClipRecord[];
   readonly automationLanes: ReadonlyMap<string, AutomationLaneRecord | null>;
   /** Whether a clip whose whole place others have taken comes back on a new track. Else it stays deleted. */
   readonly mayAddTracks?: boolean;
@@ -91,7 +91,7 @@ export function restoreEntities(live: EngineProjectSnapshot, wanted: WantedEntit
     statesIn(wanted.clips),
     new Set(trial.snapshot.tracks.map(({ id }) => id)).difference(goingTrackIds),
     tempo,
-    wanted.formerTempo,
+    wanted.formerClips,
   );
 
   const blocked = restored.keptIds.flatMap((id) => wanted.clips.get(id) ?? []);
