@@ -3,11 +3,11 @@ import { contentOf } from "./placeBesideOthers.ts";
 import type { RestoreStep, Wanted } from "./planEntities.ts";
 
 /**
- * Without the parts that a step cuts off a clip again, where they would lie over that clip, which goes on playing them: somebody
- * has given it another end since, which stays, and they would sound twice. Elsewhere they may be the only ones: copies of the clip
- * hold the same music.
+ * The parts that a step cuts off clips again, as these clips are by now: with the notes that were written there since, and as loud.
+ * They stay away where they would lie over their clip, which goes on playing them: somebody has given it another end since, which
+ * stays, and they would sound twice. Elsewhere they may be the only ones: copies of the clip hold the same music.
  */
-export function withoutPartsStillPlayed(
+export function withPartsAsNow(
   wanted: Wanted<ClipRecord>,
   { from, to, tally }: RestoreStep,
   tempo: ProjectTempo,
@@ -15,23 +15,39 @@ export function withoutPartsStillPlayed(
   const read = (clip: ClipRecord) => contentOf(clip, clip.audioState?.reversed, tempo);
   const shareContent = (one: ClipRecord, other: ClipRecord) =>
     Math.min(read(one).last, read(other).last) - Math.max(read(one).first, read(other).first) > AUDIO_CLIP_BEAT_EPSILON;
-
   const liesOver = (part: ClipRecord, clip: ClipRecord) =>
     part.trackId === clip.trackId && clipsOverlap(part.startBeat, part.lengthBeats, clip.startBeat, clip.lengthBeats);
 
   const wholes = Object.values(from.clips).filter(({ id }) => to.clips[id] && wanted.get(id));
-  const isStillPlayed = (part: ClipRecord) =>
-    wholes.some((clip) => {
-      const [left, planned] = [to.clips[clip.id]!, wanted.get(clip.id)!];
-      const isOfClip = clip.ravoscript === part.ravoscript && clip.asset?.assetId === part.asset?.assetId;
-      const isCutOff = isOfClip && shareContent(part, clip) && !shareContent(part, left);
-      return isCutOff && shareContent(part, planned) && liesOver(part, planned);
-    });
   const parts = Object.values(to.clips).filter(({ id }) => !from.clips[id] && wanted.get(id));
-  for (const { id } of parts.filter(isStillPlayed)) {
-    wanted.delete(id);
-    tally.restored -= 1;
-    tally.skipped += 1;
+  for (const part of parts) {
+    const sources = wholes.flatMap((clip) => {
+      const [left, now] = [to.clips[clip.id]!, wanted.get(clip.id)!];
+      const hasNotes = [clip, left].some(({ ravoscript }) => ravoscript === part.ravoscript);
+      const isOfClip = hasNotes && clip.asset?.assetId === part.asset?.assetId;
+      return isOfClip && shareContent(part, clip) && !shareContent(part, left) ? { clip, left, now } : [];
+    });
+    if (sources.some(({ now }) => shareContent(part, now) && liesOver(part, now))) {
+      wanted.delete(part.id);
+      tally.restored -= 1;
+      tally.skipped += 1;
+      continue;
+    }
+    // One of several copies is known by its place.
+    const inPlace = sources.filter(({ clip }) => liesOver(part, clip));
+    const [source, ...others] = inPlace.length > 0 ? inPlace : sources;
+    if (source && others.length === 0) wanted.set(part.id, withChangesSince(part, source.left, source.now));
   }
   return wanted;
+}
+
+/** What was changed in all of a clip, in a part of it. */
+function withChangesSince(part: ClipRecord, left: ClipRecord, now: ClipRecord): ClipRecord {
+  const [sound, gainDb] = [part.audioState, now.audioState?.gainDb];
+  const isAsLoud = sound?.gainDb === left.audioState?.gainDb;
+  return {
+    ...part,
+    ...(part.ravoscript === left.ravoscript && { ravoscript: now.ravoscript }),
+    ...(sound && gainDb !== undefined && isAsLoud && { audioState: { ...sound, gainDb } }),
+  };
 }

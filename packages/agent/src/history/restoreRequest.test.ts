@@ -250,6 +250,34 @@ describe("clips that come back", () => {
     },
   );
 
+  it("have what was written in their clip since, and are as loud", () => {
+    const [note, later] = ["N: C4 @3:1 → 1", "N: D4 @3:1 → 1"];
+    const sound = { trackId: voice, asset: testAsset, audioState: testAudioState() };
+    const [copy, sung, part, sungPart] = [id("c", 4), id("c", 5), id("c", 6), id("c", 7)];
+    const notes = { lengthBeats: 12, ravoscript: note };
+    const clips = [clip(z, 8, notes), clip(copy, 40, notes), clip(sung, 0, sound)];
+    const start = edit(song, track(voice, "Voice", { trackKind: "audio" }), ...clips).now;
+    const cut = edit(
+      start,
+      { type: "clip.split", clipId: z, splitBeat: 16, createdClipId: part },
+      { type: "clip.split", clipId: sung, splitBeat: 2, createdClipId: sungPart },
+      move(part, 18),
+      move(sungPart, 12),
+    );
+    const back = undo(cut.now, cut.step);
+    const louder = testAudioState({ gainDb: 6 });
+    const changed = edit(
+      back.now,
+      { type: "clip.update", clipId: z, patch: { ravoscript: later } },
+      { type: "clip.update", clipId: sung, patch: { audioState: louder } },
+    ).now;
+    const again = undo(changed, back.step!);
+    expect(places(again.now)).toEqual(places(cut.now));
+    expect([z, part, copy].map((clipId) => clipIn(again.now, clipId).ravoscript)).toEqual([later, later, note]);
+    expect([sung, sungPart].map((clipId) => clipIn(again.now, clipId).audioState?.gainDb)).toEqual([6, 6]);
+    expect(projectContent(undo(again.now, again.step!).now)).toEqual(projectContent(changed));
+  });
+
   it("come all but those that would lie over the clip that plays them: copies hold the same music", () => {
     const [copy, part, second, third] = [id("c", 4), id("c", 5), id("c", 6), id("c", 7)];
     const split = (clipId: string, splitBeat: number, createdClipId: string) =>
