@@ -208,7 +208,7 @@ describe("taking a batch back", () => {
     expect(slipped.clips).toMatchObject([{ startBeat: 8, lengthBeats: 4, audioState }]);
   });
 
-  it("doesn't lay a sound under another one that it has changed, too, and that others have drawn out to there", () => {
+  it("doesn't lay a sound under another one that others have drawn out to there, though it had changed that as well", () => {
     const [first, second] = [testAudioClip(1), testAudioClip(2)];
     const before = testSnapshot({ tracks: [testTrack(1, { trackKind: "audio" })], clips: [first, second] });
     const setSound = (changes: object) => updateClip(x, { audioState: { ...first.audioState!, ...changes } });
@@ -218,6 +218,8 @@ describe("taking a batch back", () => {
       { id: x, startBeat: 0, lengthBeats: 6, audioState: { gainDb: 0 } },
       { id: y, startBeat: 6, lengthBeats: 2 },
     ]);
+    const overAll = setSound({ sourceDurationSeconds: 5 });
+    expect(() => takeBack([deleteClip(y)], () => [overAll], before)).toThrow("can't go back to where it was");
   });
 
   it("leaves the tempo to others where a sound needs another one to get back under the next", () => {

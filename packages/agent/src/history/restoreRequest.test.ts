@@ -406,14 +406,14 @@ describe("clips that come back", () => {
       expect(places(undone.now)).toEqual({ [x]: [0, 6], [y]: [6, 2] });
     });
 
-    it("come back under what others have put there only where they would be lost", () => {
+    it("come back on a new track where others have put something over all of their place", () => {
       const { now, step } = edit(start, { type: "clip.delete", clipId: y });
       const theirs = (startBeat: number) => edit(now, clip(z, startBeat, sound)).now;
       expect(places(undo(theirs(8), step).now)).toEqual({ [x]: [0, 6], [z]: [8, 6], [y]: [6, 2] });
       const gone = edit(now, { type: "clip.delete", clipId: x }, clip(z, 0, long)).now;
       const undone = undo(gone, step);
       expect(places(undone.now)).toEqual({ [z]: [0, 30], [y]: [4, 6] });
-      expect(undone).toMatchObject({ restored: 1, skipped: 1, placesTaken: true });
+      expect(undone).toMatchObject({ restored: 1, skipped: 0, onNewTrack: true });
       const both = edit(start, { type: "clip.delete", clipId: x }, { type: "clip.delete", clipId: y });
       const inPlaceOfOne = edit(both.now, clip(z, 0, sound)).now;
       expect(places(undo(inPlaceOfOne, both.step).now)).toEqual({

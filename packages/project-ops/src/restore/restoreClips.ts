@@ -19,8 +19,6 @@ interface RestoredClips {
   readonly keptIds: readonly string[];
   /** Those that came back shorter than they were. */
   readonly cutIds: readonly string[];
-  /** Those that now sound together with what others have put in their place. */
-  readonly overlappingIds: readonly string[];
 }
 
 /**
@@ -45,27 +43,23 @@ export function restoreClips(
   const shrunk = standing.map((clip) => withSoundingLength(clip, SLOWEST_TEMPO));
   const laidOver = restoreAtTempo(shrunk, wanted, trackIds, SLOWEST_TEMPO);
   if (lackOf(laidOver) >= lackOf(restored)) return restored;
-  // On what others have put there since, a sound is laid only if it would be lost otherwise.
-  const standingIds = new Set(standing.map(({ id }) => id));
-  const isAnySaved = restored.keptIds.some((id) => !standingIds.has(id) && !laidOver.keptIds.includes(id));
-  const overlappingIds = findOverOthers(laidOver.clips, standing, wanted, tempo, former);
-  if (!isAnySaved && overlappingIds.length > 0) return restored;
-  return { ...laidOver, overlappingIds, operations: atSlowestTempo(laidOver.operations, tempo) };
+  if (isAnyOverOthers(laidOver.clips, standing, wanted, tempo, former)) return restored;
+  return { ...laidOver, operations: atSlowestTempo(laidOver.operations, tempo) };
 }
 
 const lackOf = ({ keptIds, cutIds }: RestoredClips): number => keptIds.length + cutIds.length;
 
 /**
- * The wanted clips that now lie over another one, and didn't before. Only what others have put there counts, or drawn out to
+ * Whether a wanted clip now lies over another one, and didn't before. Only what others have put there counts, or drawn out to
  * there: a faster tempo would have laid a clip over its neighbour in any case.
  */
-function findOverOthers(
+function isAnyOverOthers(
   placed: readonly ClipRecord[],
   standing: readonly ClipRecord[],
   wanted: readonly ClipRecord[],
   tempo: ProjectTempo,
   former: readonly ClipRecord[],
-): string[] {
+): boolean {
   const formerTempo = tempoOfClips(former) ?? tempo;
   const then = indexById(former);
   const wantedIds = new Set(wanted.map(({ id }) => id));
@@ -79,7 +73,7 @@ function findOverOthers(
   };
   const collidedThen = (clip: ClipRecord, other: ClipRecord) =>
     clipsCollide(withSoundingLength(clip, formerTempo), withSoundingLength(other, formerTempo));
-  const over = sounding.filter((clip) => {
+  return sounding.some((clip) => {
     const earlier = before.get(clip.id);
     const isOver = (other: ClipRecord) =>
       isOfOthers(clip, other) &&
@@ -88,7 +82,6 @@ function findOverOthers(
       collidedThen(clip, other);
     return wantedIds.has(clip.id) && near(clip).some(isOver);
   });
-  return over.map(({ id }) => id);
 }
 
 function restoreAtTempo(
@@ -135,7 +128,7 @@ function restoreAtTempo(
     operations.push(...buildClipRestoreOps(grown, standing).ops);
     replaceClip(placed, grown);
   }
-  return { operations, clips: placed.clips, keptIds, cutIds, overlappingIds: [] };
+  return { operations, clips: placed.clips, keptIds, cutIds };
 }
 
 /** The clip as far towards its longer state as that fits; none when it would take anything from it. */

@@ -38,7 +38,7 @@ interface EntityRestore {
   readonly operations: readonly ProjectOperation[];
   /** What stays as it is, wholly or in part. */
   readonly kept: readonly KeptEntity[];
-  /** Clips that come back where others are by now: shorter than they were, or sounding together with those. */
+  /** Clips that come back shorter than they were, because others are there by now. */
   readonly coveredClipIds: readonly string[];
   /** Clips that come back on a new track. */
   readonly besideClipIds: readonly string[];
@@ -128,7 +128,7 @@ export function restoreEntities(live: EngineProjectSnapshot, wanted: WantedEntit
       ...blocked.filter(({ id }) => !besideClipIds.includes(id)).map((clip) => keptClip(clip, live, wanted)),
       ...laneRefusals.map(({ id, reason }) => kept("automation_lane", id, reason)),
     ],
-    coveredClipIds: [...new Set([...restored.cutIds, ...restored.overlappingIds])],
+    coveredClipIds: restored.cutIds,
     besideClipIds,
   };
 }
