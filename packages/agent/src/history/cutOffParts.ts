@@ -1,4 +1,10 @@
-import { AUDIO_CLIP_BEAT_EPSILON, type ClipRecord, clipsOverlap, type ProjectTempo } from "@corvane/project-ops";
+import {
+  AUDIO_CLIP_BEAT_EPSILON,
+  type ClipRecord,
+  clipsOverlap,
+  findClip,
+  type ProjectTempo,
+} from "@corvane/project-ops";
 import { contentOf } from "./placeBesideOthers.ts";
 import type { RestoreStep, Wanted } from "./planEntities.ts";
 
@@ -9,7 +15,7 @@ import type { RestoreStep, Wanted } from "./planEntities.ts";
  */
 export function withPartsAsNow(
   wanted: Wanted<ClipRecord>,
-  { from, to, tally }: RestoreStep,
+  { live, from, to, tally }: RestoreStep,
   tempo: ProjectTempo,
 ): Wanted<ClipRecord> {
   const read = (clip: ClipRecord) => contentOf(clip, clip.audioState?.reversed, tempo);
@@ -23,11 +29,18 @@ export function withPartsAsNow(
   for (const part of parts) {
     const sources = wholes.flatMap((clip) => {
       const [left, now] = [to.clips[clip.id]!, wanted.get(clip.id)!];
-      const hasNotes = [clip, left].some(({ ravoscript }) => ravoscript === part.ravoscript);
-      const isOfClip = hasNotes && clip.asset?.assetId === part.asset?.assetId;
-      return isOfClip && shareContent(part, clip) && !shareContent(part, left) ? { clip, left, now } : [];
+      const isOfClip = isSameContent(part, clip) || isSameContent(part, left);
+      const isCutOff = isOfClip && shareContent(part, clip) && !shareContent(part, left);
+      return isCutOff ? { clip, left, now, present: findClip(live, clip.id)! } : [];
     });
-    if (sources.some(({ now }) => shareContent(part, now) && liesOver(part, now))) {
+    // Somebody may have cut it off since, too: then another part plays it.
+    const players = live.clips.filter(({ id }) => !from.clips[id] && !to.clips[id]);
+    const isCutOffSince = sources.every(({ present }) => !shareContent(part, present));
+    const playing = sources.flatMap(({ present, now }) => [
+      now,
+      ...(isCutOffSince ? players.filter((other) => isSameContent(other, present)) : []),
+    ]);
+    if (playing.some((clip) => shareContent(part, clip) && liesOver(part, clip))) {
       wanted.delete(part.id);
       tally.restored -= 1;
       tally.skipped += 1;
@@ -40,6 +53,9 @@ export function withPartsAsNow(
   }
   return wanted;
 }
+
+const isSameContent = (one: ClipRecord, other: ClipRecord): boolean =>
+  one.ravoscript === other.ravoscript && one.asset?.assetId === other.asset?.assetId;
 
 /** What was changed in all of a clip, in a part of it. */
 function withChangesSince(part: ClipRecord, left: ClipRecord, now: ClipRecord): ClipRecord {

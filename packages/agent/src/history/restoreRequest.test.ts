@@ -278,6 +278,20 @@ describe("clips that come back", () => {
     expect(projectContent(undo(again.now, again.step!).now)).toEqual(projectContent(changed));
   });
 
+  it("stay away where another part plays them, which was cut off their clip since", () => {
+    const [part, later] = [id("c", 4), id("c", 5)];
+    const start = edit(song, clip(z, 8, { lengthBeats: 16 })).now;
+    const split = (splitBeat: number, createdClipId: string) =>
+      ({ type: "clip.split", clipId: z, splitBeat, createdClipId }) as const;
+    const cut = edit(start, split(16, part), move(part, 18));
+    const back = undo(cut.now, cut.step);
+    const cutSince = edit(back.now, split(12, later), move(later, 13)).now;
+    expect(undo(cutSince, back.step!)).toMatchObject({ ops: [], restored: 0 });
+    // What nothing plays any more does come back.
+    const trimmed = edit(back.now, { type: "clip.resize", clipId: z, lengthBeats: 4 }).now;
+    expect(places(undo(trimmed, back.step!).now)).toMatchObject({ [z]: [8, 4], [part]: [18, 8] });
+  });
+
   it("come all but those that would lie over the clip that plays them: copies hold the same music", () => {
     const [copy, part, second, third] = [id("c", 4), id("c", 5), id("c", 6), id("c", 7)];
     const split = (clipId: string, splitBeat: number, createdClipId: string) =>
