@@ -1,6 +1,7 @@
 import {
   AUDIO_CLIP_BEAT_EPSILON,
   type ClipRecord,
+  clampAudioClipState,
   clipsOverlap,
   findClip,
   type ProjectTempo,
@@ -49,10 +50,23 @@ export function withPartsAsNow(
     // One of several copies is known by its place.
     const inPlace = sources.filter(({ clip }) => liesOver(part, clip));
     const [source, ...others] = inPlace.length > 0 ? inPlace : sources;
-    if (source && others.length === 0) wanted.set(part.id, withChangesSince(part, source.left, source.now));
+    if (!source || others.length > 0) continue;
+    const { left, now, present } = source;
+    wanted.set(part.id, withChangesSince(part, left, now));
+    // A new fade-out belongs to where the whole clip ends, and not to the cut.
+    const fadeOutSeconds = now.audioState?.fadeOutSeconds;
+    const isEnd = Math.abs(read(part).last - read(present).last) < AUDIO_CLIP_BEAT_EPSILON;
+    if (!fadeOutSeconds || !isEnd || fadeOutSeconds === left.audioState?.fadeOutSeconds) continue;
+    wanted.set(part.id, withFadeOut(wanted.get(part.id)!, fadeOutSeconds));
+    wanted.set(now.id, withFadeOut(now, left.audioState?.fadeOutSeconds ?? 0));
   }
   return wanted;
 }
+
+const withFadeOut = (clip: ClipRecord, fadeOutSeconds: number): ClipRecord =>
+  clip.audioState
+    ? { ...clip, audioState: clampAudioClipState({ ...clip.audioState, fadeOutSeconds }, clip.asset) }
+    : clip;
 
 const isSameContent = (one: ClipRecord, other: ClipRecord): boolean =>
   one.ravoscript === other.ravoscript && one.asset?.assetId === other.asset?.assetId;

@@ -250,7 +250,7 @@ describe("clips that come back", () => {
     },
   );
 
-  it("have what was written in their clip since, and are as loud", () => {
+  it("have what was written in their clip since, are as loud, and fade out where it ends", () => {
     const [note, later] = ["N: C4 @3:1 → 1", "N: D4 @3:1 → 1"];
     const sound = { trackId: voice, asset: testAsset, audioState: testAudioState() };
     const [copy, sung, part, sungPart] = [id("c", 4), id("c", 5), id("c", 6), id("c", 7)];
@@ -265,7 +265,7 @@ describe("clips that come back", () => {
       move(sungPart, 12),
     );
     const back = undo(cut.now, cut.step);
-    const louder = testAudioState({ gainDb: 6 });
+    const louder = testAudioState({ gainDb: 6, fadeOutSeconds: 0.5 });
     const changed = edit(
       back.now,
       { type: "clip.update", clipId: z, patch: { ravoscript: later } },
@@ -274,7 +274,11 @@ describe("clips that come back", () => {
     const again = undo(changed, back.step!);
     expect(places(again.now)).toEqual(places(cut.now));
     expect([z, part, copy].map((clipId) => clipIn(again.now, clipId).ravoscript)).toEqual([later, later, note]);
-    expect([sung, sungPart].map((clipId) => clipIn(again.now, clipId).audioState?.gainDb)).toEqual([6, 6]);
+    const sounds = [sung, sungPart].map((clipId) => clipIn(again.now, clipId).audioState);
+    expect(sounds).toMatchObject([
+      { gainDb: 6, fadeOutSeconds: 0 },
+      { gainDb: 6, fadeOutSeconds: 0.5 },
+    ]);
     expect(projectContent(undo(again.now, again.step!).now)).toEqual(projectContent(changed));
   });
 
