@@ -22,23 +22,31 @@ import { type SoundSettings, turned, withSound } from "../sync/heardSounds.ts";
 
 /**
  * Operations that make a clip shorter, or delete it, and make its end anew, as when a cut is done again, are that cut: so other
- * devices know which clip the pieces belong to.
+ * devices know which clip the pieces belong to. Where something comes between the pieces again, the whole window tells them.
  */
 export function asCuts(live: EngineProjectSnapshot, ops: readonly ProjectOperation[]): readonly ProjectOperation[] {
   const pieces = ops.filter(makesClip).sort((one, other) => startOf(one) - startOf(other));
   const cuts = new Map<ProjectOperation, readonly ProjectOperation[]>();
+  const windows = new Map<ProjectOperation, ProjectOperation>();
   for (const op of pieces.length > 0 ? ops : []) {
     const isDeletion = op.type === "clip.delete";
     const isShorter = op.type === "clip.update" && op.patch.lengthBeats !== undefined;
     const clip = isDeletion || isShorter ? findClip(live, op.clipId) : undefined;
     const ends = clip ? pieces.filter((piece) => isIn(clip, piece)) : [];
-    if (clip && ends.length > 0) cuts.set(op, [...cutsFor(clip.id, ends), ...(isDeletion ? [op] : [])]);
+    if (!clip || ends.length === 0) continue;
+    cuts.set(op, [...cutsFor(clip.id, ends), ...(isDeletion ? [op] : [])]);
+    if (isShorter) windows.set(op, withWholeWindow(clip, op));
   }
   if (cuts.size === 0) return ops;
   const made = new Set([...cuts.values()].flat().flatMap(createdIds));
   const others = ops.filter((op) => !makesClip(op) || !made.has(op.clip.id));
   const asked = others.flatMap((op) => cuts.get(op) ?? [op]);
-  return leadToTheSame(live, ops, asked) ? asked : ops;
+  return leadToTheSame(live, ops, asked) ? asked : ops.map((op) => windows.get(op) ?? op);
+}
+
+function withWholeWindow(clip: ClipRecord, op: OperationOf<"clip.update">): ProjectOperation {
+  const { startBeat, contentOffsetBeats, audioState } = clip;
+  return { ...op, patch: { startBeat, ...(!audioState && { contentOffsetBeats }), ...op.patch } };
 }
 
 /**

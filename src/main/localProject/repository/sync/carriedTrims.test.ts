@@ -45,6 +45,20 @@ const exchange = (...devices: readonly SyncedDevice[]) => {
     expect(device.isInConflict).toBe(false);
   }
 };
+/** Something comes onto its middle, from beat 2 to 6. */
+function putOver({ id: clipId, trackId, ravoscript, asset, audioState }: typeof verse): ProjectOperation[] {
+  const sound = (sourceStartSeconds: number, sourceDurationSeconds: number) =>
+    audioState && { audioState: { ...audioState, sourceStartSeconds, sourceDurationSeconds } };
+  const front = { startBeat: 0, lengthBeats: 2, ...(!asset && { contentOffsetBeats: 0 }), ...sound(0, 1) };
+  const end = { startBeat: 6, lengthBeats: 2, ...(asset ? { asset } : { contentOffsetBeats: 6 }), ...sound(3, 1) };
+  const over = { id: testId(302), trackId, name: "Over", ravoscript: "", startBeat: 2, lengthBeats: 4 };
+  const heard = asset && { asset: testAudioClip(2).asset!, ...sound(0, 2) };
+  return [
+    { type: "clip.update", clipId, patch: front },
+    { type: "clip.create", clip: { id: testId(301), trackId, name: "End", ravoscript, ...end } },
+    { type: "clip.create", clip: { ...over, ...heard } },
+  ];
+}
 const deleteEnd = (): ProjectOperation => ({ type: "clip.delete", clipId: pieceId });
 const deleteFront = ({ id: clipId }: typeof verse): ProjectOperation => ({ type: "clip.delete", clipId });
 /** From and to which beat of the song each part lies, and at which of the clip's beats it begins. */
@@ -353,47 +367,10 @@ it.each([
     const [here, there] = openDevices(take);
     const audioState = take.audioState!;
     here.edit([{ type: "clip.update", clipId: take.id, patch: { audioState: { ...audioState, ...set } } }], "latest");
-    const end = { ...audioState, sourceStartSeconds: 3, sourceDurationSeconds: 1 };
-    const { trackId, ravoscript } = take;
-    const asset = take.asset!;
-    const heard = testAudioClip(2);
-    const over = {
-      id: testId(302),
-      trackId,
-      name: "Over",
-      ravoscript,
-      startBeat: 2,
-      lengthBeats: 4,
-      asset: heard.asset!,
-    };
-    const window = { ...heard.audioState!, sourceDurationSeconds: 2 };
-    there.edit(
-      [
-        {
-          type: "clip.update",
-          clipId: take.id,
-          patch: { startBeat: 0, lengthBeats: 2, audioState: { ...audioState, sourceDurationSeconds: 1 } },
-        },
-        {
-          type: "clip.create",
-          clip: {
-            id: testId(301),
-            trackId,
-            name: "End",
-            ravoscript,
-            startBeat: 6,
-            lengthBeats: 2,
-            asset,
-            audioState: end,
-          },
-        },
-        { type: "clip.create", clip: { ...over, audioState: window } },
-      ],
-      "latest",
-    );
+    there.edit(putOver(take), "latest");
     const expectBoth = (expected: object) => {
       for (const { state } of [here, there]) {
-        const parts = state.workingSnapshot.clips.filter((clip) => clip.asset?.assetId === asset.assetId);
+        const parts = state.workingSnapshot.clips.filter((clip) => clip.asset?.assetId === take.asset!.assetId);
         expect(parts.map((clip) => [clip.startBeat, clip.audioState])).toEqual([
           [0, expect.objectContaining({ ...expected, sourceStartSeconds: 0, fadeOutSeconds: 0 })],
           [6, expect.objectContaining({ fadeOutSeconds: 0, ...expected, sourceStartSeconds: 3 })],
@@ -405,6 +382,24 @@ it.each([
     here.takeBack("undo");
     exchange(here, there);
     expectBoth({ gainDb: 0 });
+  },
+);
+
+it.each([verse, take])(
+  "moves a clip's end along that another device has cut off by putting something on the middle, undone and redone: $name",
+  (clip) => {
+    const [here, there] = openDevices(clip);
+    there.edit(putOver(clip), "latest");
+    there.takeBack("undo");
+    there.takeBack("redo");
+    here.edit([move(clip)], "latest");
+    exchange(there, there, there, here, there);
+    for (const device of [here, there])
+      expect(partsOf(device).sort(([one], [other]) => one! - other!)).toEqual([
+        [2, 6, 0],
+        [20, 22, 0],
+        [26, 28, 6],
+      ]);
   },
 );
 
