@@ -47,9 +47,10 @@ export function withPartsAsNow(
       tally.skipped += 1;
       continue;
     }
-    // One of several copies is known by its place.
+    // One of several copies is known by its place, and one of several tracks that play the same by its track.
     const inPlace = sources.filter(({ clip }) => liesOver(part, clip));
-    const [source, ...others] = inPlace.length > 0 ? inPlace : sources;
+    const onTrack = sources.filter(({ clip }) => clip.trackId === part.trackId);
+    const [source, ...others] = [inPlace, onTrack, sources].find(({ length }) => length > 0) ?? [];
     if (!source || others.length > 0) continue;
     const { left, now, present } = source;
     wanted.set(part.id, withChangesSince(part, left, now));

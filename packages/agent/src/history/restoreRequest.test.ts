@@ -282,6 +282,27 @@ describe("clips that come back", () => {
     expect(projectContent(undo(again.now, again.step!).now)).toEqual(projectContent(changed));
   });
 
+  it("have what was written in their own track's clip since, also where another track had played the same", () => {
+    const [note, later, third] = ["N: C4 @3:1 → 1", "N: D4 @3:1 → 1", "N: E4 @3:1 → 1"];
+    const [doubled, part, doubledPart] = [id("c", 4), id("c", 5), id("c", 6)];
+    const notes = { lengthBeats: 12, ravoscript: note };
+    const start = edit(song, clip(z, 8, notes), clip(doubled, 8, { ...notes, trackId: lead })).now;
+    const cut = edit(
+      start,
+      { type: "clip.split", clipId: z, splitBeat: 16, createdClipId: part },
+      { type: "clip.split", clipId: doubled, splitBeat: 16, createdClipId: doubledPart },
+      // Behind where the whole clips end.
+      move(part, 32),
+      move(doubledPart, 32),
+    );
+    const back = undo(cut.now, cut.step);
+    const write = (clipId: string, ravoscript: string) =>
+      ({ type: "clip.update", clipId, patch: { ravoscript } }) as const;
+    const again = undo(edit(back.now, write(z, later), write(doubled, third)).now, back.step!).now;
+    expect([z, part].map((clipId) => clipIn(again, clipId).ravoscript)).toEqual([later, later]);
+    expect([doubled, doubledPart].map((clipId) => clipIn(again, clipId).ravoscript)).toEqual([third, third]);
+  });
+
   it("stay away where another part plays them, which was cut off their clip since", () => {
     const [part, later] = [id("c", 4), id("c", 5)];
     const start = edit(song, clip(z, 8, { lengthBeats: 16 })).now;
