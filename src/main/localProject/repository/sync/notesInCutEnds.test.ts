@@ -356,3 +356,16 @@ it("leaves notes on their beat in an end that comes back for them in another met
   }
   expect(findClip(here.state.workingSnapshot, endId)?.ravoscript).toBe([C, D].join("\n"));
 });
+
+it("takes notes that were written one after the other back one by one, also in an end that others had cut off by then", () => {
+  const [writer, cutter] = openDevices();
+  writer.goOnWith([write(clip.id, C, D)], "notes");
+  writer.goOnWith([write(clip.id, C, D, E)], "notes");
+  cutter.edit([split], "latest");
+  for (const device of [cutter, writer]) sendAll(device);
+  for (const beats of [[6], []]) {
+    writer.takeBack("undo");
+    for (const device of [writer, cutter]) sendAll(device);
+    expect(heard(cutter.state.workingSnapshot)).toEqual({ Verse: [0], End: beats });
+  }
+});

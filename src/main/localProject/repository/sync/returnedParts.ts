@@ -19,6 +19,7 @@ import {
 import { readAgentRevertMetadata } from "../agent/agentRevertMetadata.ts";
 import { readCutsSince } from "../agent/notesInPieces.ts";
 import { isResolvedCommand, RESOLVED_COMMAND_METADATA_KEY, takesWorkBack } from "../edits/resolvedCommandTally.ts";
+import { findOperationByClientOpId } from "../operationLog.ts";
 import { type Connected, statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { idsMadeByOthersSince } from "./acceptedOperations.ts";
@@ -135,6 +136,9 @@ export function withPartsSince<Request extends HistoryRestoreRequest>(
     const known = new Set(cuts.flatMap(({ id, sourceId }) => [id, sourceId]));
     const isNew = newSince(store, live.projectId, edit);
     const isReached = reachedBy(store, live.projectId, [clientOpId]);
+    // Others had cut some off before it was sent. What was written together has no step that tells of them.
+    const writtenAlong = changedClips(findOperationByClientOpId(store, live.projectId, clientOpId)?.ops ?? []);
+    const isUnknown = (id: string) => isNew(id) || writtenAlong.has(id);
     const meter = normalizeHistoryMeter(live.project.timeSignature);
     const [left, reached] = [{ ...from }, { ...to }];
     for (const present of live.clips) {
@@ -147,7 +151,7 @@ export function withPartsSince<Request extends HistoryRestoreRequest>(
         : part.ravoscript;
       const own = changes.filter(([each]) => areOfOneClip(each.id, id, cuts));
       const followed = followEdit(part, own, cuts, live.project.tempo);
-      if ((followed === part && ravoscript === part.ravoscript) || !isNew(id) || !isReached(id)) continue;
+      if ((followed === part && ravoscript === part.ravoscript) || !isUnknown(id) || !isReached(id)) continue;
       left[id] = part;
       reached[id] = { ...followed, ravoscript };
       states.set(id, reached[id]);
