@@ -24,7 +24,7 @@ export function planHistoryCommand(
 ): HistoryPlan {
   const { projectId } = live;
   const replayed = planReplayedUndo(store, live, command);
-  if (replayed) return replayed;
+  if (replayed) return { ...replayed, ops: asCuts(live, replayed.ops) };
   const asked = withSamePieces(store, live, command);
   const timing = findImportedTiming(store, live, command);
   const steps = withTimingBefore(withCarriedSteps(store, projectId, asked), asked, timing);

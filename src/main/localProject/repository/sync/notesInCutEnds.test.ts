@@ -369,3 +369,17 @@ it("takes notes that were written one after the other back one by one, also in a
     expect(heard(cutter.state.workingSnapshot)).toEqual({ Verse: [0], End: beats });
   }
 });
+
+it("has what others write in the end that a clip cuts off where it is moved to, also when that was undone and done again", () => {
+  const [writer, cutter] = openDevices();
+  const refrain = { id: testId(62), trackId: TRACK_ID, name: "Refrain", startBeat: 20, lengthBeats: 2 };
+  writer.edit([{ type: "clip.create", clip: refrain }], "latest");
+  for (const device of [writer, cutter]) sendAll(device);
+  const makeRoom = take(3, 2).slice(0, -1);
+  cutter.edit([...makeRoom, { type: "clip.update", clipId: refrain.id, patch: { startBeat: 3 } }], "latest");
+  cutter.takeBack("undo");
+  cutter.takeBack("redo");
+  writer.edit([write(clip.id, C, D)], "latest");
+  for (const device of [writer, cutter, writer]) sendAll(device);
+  expect(heard(writer.state.workingSnapshot)).toEqual({ Verse: [0], "Verse 2": [6], Refrain: [] });
+});
