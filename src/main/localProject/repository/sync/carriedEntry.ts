@@ -122,7 +122,7 @@ export function carryEntryOver(
   const instrumentOptions = { policy, shown, met };
   const instruments = carryInstrumentsOver(live, { metadata, ops: lanes.ops }, instrumentOptions);
   const fitting = fitEffects(live, instruments.ops, metadata);
-  const whole = setOwnEnds(present, asItIs([...making, ...fitting]), metadata);
+  const whole = setOwnEnds(present, asItIs([...making, ...fitting]), metadata, piecesOf);
   const goneIds = new Set(instruments.goneLanes.map(({ id }) => id));
   return {
     ops: tellLostWork(live, tellLostEnds(present, whole, metadata, options.piecesOf), metadata, options.isApart),

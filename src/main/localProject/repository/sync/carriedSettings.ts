@@ -96,19 +96,21 @@ export function setPiecesOfOthers(
 
 /**
  * Others have set a recording's level since something was put over its middle here, or how it fades out: its end, a clip that the
- * entry makes, gets that as well. Where they have turned it around, too, an undo of theirs wouldn't find the end.
+ * entry makes, gets that as well. Where they have turned it around, too, an undo of theirs wouldn't find the end. Where they have
+ * cut it, the end is made from the piece that it lies in, with all that they have set there.
  */
 export function setOwnEnds(
   live: EngineProjectSnapshot,
   ops: readonly ProjectOperation[],
   metadata: OperationMetadata | undefined,
+  piecesOf: (clipId: string) => readonly string[],
 ): readonly ProjectOperation[] {
   const receipt = ops.some(makesSound) ? readLocalMutationReceipt(metadata) : null;
   if (!receipt) return ops;
   const [before, after] = [receipt.revert.beforeSnapshots.clips, receipt.revert.afterSnapshots.clips];
   const cut = Object.values(after).flatMap((end) => {
     const whole = before[end.id] ? undefined : Object.values(before).find((clip) => isEndOf(end, clip, after[clip.id]));
-    const theirs = whole && findClip(live, whole.id)?.audioState;
+    const theirs = whole && piecesOf(whole.id).length === 0 && findClip(live, whole.id)?.audioState;
     return theirs && theirs.reversed === whole.audioState!.reversed ? [{ end, whole, theirs }] : [];
   });
   return ops.map((op): ProjectOperation => {

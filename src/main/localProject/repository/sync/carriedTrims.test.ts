@@ -385,6 +385,21 @@ it.each([
   },
 );
 
+it("leaves a recording's end its level and fade-out when another device has cut off the front and set only that", () => {
+  const audioState = { ...take.audioState!, fadeOutSeconds: 0.5 };
+  const faded = { ...take, audioState };
+  const [here, there] = openDevices(faded);
+  const front = { ...audioState, sourceDurationSeconds: 0.5, fadeOutSeconds: 0, gainDb: -6 };
+  here.edit([{ type: "clip.split", clipId: take.id, splitBeat: 1, createdClipId: pieceId }], "latest");
+  here.edit([{ type: "clip.update", clipId: take.id, patch: { audioState: front } }], "latest");
+  there.edit(putOver(faded), "latest");
+  exchange(here, there, here);
+  for (const { state } of [here, there]) {
+    const end = state.workingSnapshot.clips.find(({ startBeat }) => startBeat === 6);
+    expect(end?.audioState).toMatchObject({ gainDb: 0, fadeOutSeconds: 0.5 });
+  }
+});
+
 it.each([verse, take])(
   "moves a clip's end along that another device has cut off by putting something on the middle, undone and redone: $name",
   (clip) => {
