@@ -3,6 +3,7 @@ import {
   type ClipRecord,
   carryChange,
   carrySound,
+  createdIds,
   type EngineProjectSnapshot,
   type EntitySnapshots,
   findClip,
@@ -108,7 +109,8 @@ export function setOwnEnds(
   const receipt = ops.some(makesSound) ? readLocalMutationReceipt(metadata) : null;
   if (!receipt) return ops;
   const [before, after] = [receipt.revert.beforeSnapshots.clips, receipt.revert.afterSnapshots.clips];
-  const cut = Object.values(after).flatMap((end) => {
+  // Where they have trimmed its front off, the clip itself is the end by now.
+  const cut = selectById(Object.values(after), ops.filter(makesSound).flatMap(createdIds)).flatMap((end) => {
     const whole = before[end.id] ? undefined : Object.values(before).find((clip) => isEndOf(end, clip, after[clip.id]));
     const theirs = whole && piecesOf(whole.id).length === 0 && findClip(live, whole.id)?.audioState;
     return theirs && theirs.reversed === whole.audioState!.reversed ? [{ end, whole, theirs }] : [];

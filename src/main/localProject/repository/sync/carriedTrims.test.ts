@@ -1,4 +1,4 @@
-import type { ProjectOperation } from "@corvane/project-ops";
+import { buildClearSpanOps, type ProjectOperation } from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
 import { testAudioClip } from "../../testing/audioClips.ts";
 import { openTestStore } from "../../testing/openTestStore.ts";
@@ -385,14 +385,23 @@ it.each([
   },
 );
 
-it("leaves a recording's end its level and fade-out when another device has cut off the front and set only that", () => {
+it.each<[string, ProjectOperation[], object, object]>([
+  [
+    "cut off the front and set only that",
+    [{ type: "clip.split", clipId: take.id, splitBeat: 1, createdClipId: pieceId }],
+    {},
+    { sourceDurationSeconds: 0.5, fadeOutSeconds: 0, gainDb: -6 },
+  ],
+  ["trimmed the front off", [], { startBeat: 4, lengthBeats: 4 }, { sourceStartSeconds: 2, sourceDurationSeconds: 2 }],
+])("leaves a recording's end its level and fade-out when another device has %s", (_, cuts, place, set) => {
   const audioState = { ...take.audioState!, fadeOutSeconds: 0.5 };
   const faded = { ...take, audioState };
   const [here, there] = openDevices(faded);
-  const front = { ...audioState, sourceDurationSeconds: 0.5, fadeOutSeconds: 0, gainDb: -6 };
-  here.edit([{ type: "clip.split", clipId: take.id, splitBeat: 1, createdClipId: pieceId }], "latest");
-  here.edit([{ type: "clip.update", clipId: take.id, patch: { audioState: front } }], "latest");
-  there.edit(putOver(faded), "latest");
+  const patch = { ...place, audioState: { ...audioState, ...set } };
+  here.edit([...cuts, { type: "clip.update", clipId: take.id, patch }], "latest");
+  const span = { trackId: take.trackId, startBeat: 2, lengthBeats: 4 };
+  const options = { tempo: 120, normalize: String, createClipId: () => testId(301) };
+  there.edit([...buildClearSpanOps([faded], span, options), putOver(faded).at(-1)!], "latest");
   exchange(here, there, here);
   for (const { state } of [here, there]) {
     const end = state.workingSnapshot.clips.find(({ startBeat }) => startBeat === 6);
