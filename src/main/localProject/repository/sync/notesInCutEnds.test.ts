@@ -383,3 +383,19 @@ it("has what others write in the end that a clip cuts off where it is moved to, 
   for (const device of [writer, cutter, writer]) sendAll(device);
   expect(heard(writer.state.workingSnapshot)).toEqual({ Verse: [0], "Verse 2": [6], Refrain: [] });
 });
+
+it("leaves a note deleted that others have deleted behind a take when that is undone", () => {
+  const [writer, cutter] = openDevices();
+  writer.edit([write(clip.id, C, D, E)], "latest");
+  for (const device of [writer, cutter]) sendAll(device);
+  const [verse] = cutter.state.workingSnapshot.clips;
+  const options = { tempo: 120, normalize: String, createClipId: () => endId };
+  const span = { trackId: TRACK_ID, startBeat: 3, lengthBeats: 2 };
+  cutter.edit([...buildClearSpanOps([verse!], span, options), take(3, 2).at(-1)!], "latest");
+  for (const device of [cutter, writer]) sendAll(device);
+  writer.edit([write(endId, C, E)], "latest");
+  for (const device of [writer, cutter]) sendAll(device);
+  expect(cutter.takeBack("undo")).toBe(1);
+  for (const device of [cutter, writer]) sendAll(device);
+  expect(heard(writer.state.workingSnapshot)).toEqual({ Verse: [0], "Verse 2": [7] });
+});

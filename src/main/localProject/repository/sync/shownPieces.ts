@@ -94,7 +94,7 @@ export function withNotesShownElsewhere<Request extends HistoryRestoreRequest>(
 
 /**
  * What others have written in a piece since, and the clip that it was cut off has as well, doesn't keep the piece when the cut
- * is undone.
+ * is undone. What they have deleted there, and the clip still has, does: it would be back.
  */
 function withShownNotes(live: EngineProjectSnapshot, basis: HistoryStepBasis, isUndo: boolean): HistoryStepBasis {
   const [from, to] = isUndo ? [basis.after, basis.before] : [basis.before, basis.after];
@@ -103,7 +103,11 @@ function withShownNotes(live: EngineProjectSnapshot, basis: HistoryStepBasis, is
   const pieces = Object.values(from.clips).flatMap((piece) => {
     const text = to.clips[piece.id] ? undefined : findClip(live, piece.id)?.ravoscript;
     if (text === undefined || text === piece.ravoscript) return [];
-    const isElsewhere = staying.some((id) => new Set(linesOf(text)).isSubsetOf(new Set(linesIn(id))));
+    const lines = new Set(linesOf(text));
+    const deleted = new Set(linesOf(piece.ravoscript)).difference(lines);
+    const isElsewhere = staying
+      .map((id) => new Set(linesIn(id)))
+      .some((all) => lines.isSubsetOf(all) && deleted.isDisjointFrom(all));
     return isElsewhere ? [[piece.id, { ...piece, ravoscript: text }] as const] : [];
   });
   if (pieces.length === 0) return basis;
