@@ -14,11 +14,14 @@ import {
   valuesEqual,
 } from "@corvane/project-ops";
 import { readCutsSince } from "../agent/notesInPieces.ts";
+import { findOperationByClientOpId } from "../operationLog.ts";
 import { applyOpsToSnapshot } from "../replay.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { contentEnd, contentStart, isAt, originOf, playSamePart, soundSettings } from "../sync/carriedCuts.ts";
 import { areOfOneClip } from "../sync/cutPieces.ts";
 import { type SoundSettings, turned, withSound } from "../sync/heardSounds.ts";
+import { isEndOf } from "../sync/ownTrack.ts";
+import { changedClips } from "../sync/sharedChanges.ts";
 
 /**
  * Operations that make a clip shorter, or delete it, and make its end anew, as when a cut is done again, are that cut: so other
@@ -69,9 +72,12 @@ export function withCutsInPlace<Request extends HistoryRestoreRequest>(
     };
     const cuts = cutsIn(basis, tempo);
     if (request.direction === "undo") {
-      const undone = withJoinedParts(store, live, basis, cuts, request.bases.length === 1);
+      const isOnlyStep = request.bases.length === 1;
+      const undone = withJoinedParts(store, live, basis, cuts, isOnlyStep);
       lostCount += undone.lostCount;
-      return undone.basis;
+      if (!isOnlyStep) return undone.basis;
+      const sent = findOperationByClientOpId(store, live.projectId, request.clientOpIds?.[0] ?? "")?.ops ?? [];
+      return withLastEnds(live, undone.basis, changedClips(sent));
     }
     if (cuts.every(isAsItWas)) return basis;
     const [found, parts] = [new Map<string, ClipRecord>(), new Map<string, ClipRecord>()];
@@ -180,6 +186,23 @@ function withJoinedParts(
   }
   const joined = { ...basis, before: { ...basis.before, clips: before }, after: { ...basis.after, clips: after } };
   return { basis: joined, lostCount };
+}
+
+/**
+ * Others have deleted what lay before something that was put over a clip's middle here: undone, that leaves the clip's end, which
+ * nothing would get back. Where they had deleted all of the clip before the edit was sent, that has not `cut` it any more, and
+ * they get all of it back themselves.
+ */
+function withLastEnds(
+  live: EngineProjectSnapshot,
+  basis: HistoryStepBasis,
+  cut: ReadonlySet<string>,
+): HistoryStepBasis {
+  const [before, after] = [basis.before.clips, basis.after.clips];
+  const gone = Object.values(before).filter(({ id }) => after[id] && cut.has(id) && !findClip(live, id));
+  const isLast = (end: ClipRecord) => !before[end.id] && gone.some((clip) => isEndOf(end, clip, after[clip.id]));
+  const left = Object.entries(after).filter(([, clip]) => !isLast(clip));
+  return { ...basis, after: { ...basis.after, clips: Object.fromEntries(left) } };
 }
 
 /** Something else may have been put in the place of either, and looks like a part of it. */

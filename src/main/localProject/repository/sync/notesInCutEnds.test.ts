@@ -384,7 +384,10 @@ it("has what others write in the end that a clip cuts off where it is moved to, 
   expect(heard(writer.state.workingSnapshot)).toEqual({ Verse: [0], "Verse 2": [6], Refrain: [] });
 });
 
-it("leaves a note deleted that others have deleted behind a take when that is undone", () => {
+it.each<[string, ProjectOperation, object]>([
+  ["a note behind it", write(endId, C, E), { Verse: [0], "Verse 2": [7] }],
+  ["what lies before it", { type: "clip.delete", clipId: clip.id }, { "Verse 2": [6, 7] }],
+])("leaves only that deleted which others have deleted beside a take when that is undone: %s", (_, deletion, left) => {
   const [writer, cutter] = openDevices();
   writer.edit([write(clip.id, C, D, E)], "latest");
   for (const device of [writer, cutter]) sendAll(device);
@@ -393,9 +396,9 @@ it("leaves a note deleted that others have deleted behind a take when that is un
   const span = { trackId: TRACK_ID, startBeat: 3, lengthBeats: 2 };
   cutter.edit([...buildClearSpanOps([verse!], span, options), take(3, 2).at(-1)!], "latest");
   for (const device of [cutter, writer]) sendAll(device);
-  writer.edit([write(endId, C, E)], "latest");
+  writer.edit([deletion], "latest");
   for (const device of [writer, cutter]) sendAll(device);
   expect(cutter.takeBack("undo")).toBe(1);
   for (const device of [cutter, writer]) sendAll(device);
-  expect(heard(writer.state.workingSnapshot)).toEqual({ Verse: [0], "Verse 2": [7] });
+  expect(heard(writer.state.workingSnapshot)).toEqual(left);
 });
