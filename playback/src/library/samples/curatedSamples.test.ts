@@ -8,7 +8,8 @@ afterEach(() => {
 
 it("gives up a library that falls silent, but not one that takes its time", async () => {
   vi.useFakeTimers();
-  vi.stubGlobal("caches", { open: async () => ({ match: async () => undefined }) });
+  const match = vi.fn(async (): Promise<Response | undefined> => undefined);
+  vi.stubGlobal("caches", { open: async () => ({ match }) });
   const fetchSample = vi.fn();
   vi.stubGlobal("fetch", fetchSample);
   const ask = () => fetchCuratedSynthSampleBytes({ asset: { relativePath: "og-multisampled/Lofi/Lofi-C4.flac" } });
@@ -46,4 +47,10 @@ it("gives up a library that falls silent, but not one that takes its time", asyn
   expect(await load()).toBeUndefined();
   sendAfter([100], (out) => out.error(new TypeError("Failed to fetch")));
   expect(await load()).toBeUndefined();
+
+  // The library stands in for a copy on this computer that can't be read any more.
+  const damaged = new ReadableStream({ start: (out) => out.error(new TypeError("Failed to fetch")) });
+  match.mockResolvedValueOnce(new Response(damaged));
+  sendAfter([100], (out) => out.close());
+  expect(await load()).toHaveLength(2);
 });

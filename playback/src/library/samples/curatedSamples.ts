@@ -25,7 +25,9 @@ export async function fetchCuratedSynthSampleBytes({
     () => download(remoteSampleUrl(relativePath)),
   ];
   for (const read of places) {
-    const bytes = await read().then(bytesOf, () => undefined);
+    const bytes = await read()
+      .then(bytesOf)
+      .catch(() => undefined);
     if (bytes) return bytes;
   }
   return undefined;
