@@ -6,13 +6,13 @@ import {
   findClip,
   type ProjectTempo,
 } from "@corvane/project-ops";
-import { contentOf } from "./placeBesideOthers.ts";
+import { changesOfPlace, contentOf } from "./placeBesideOthers.ts";
 import type { RestoreStep, Wanted } from "./planEntities.ts";
 
 /**
- * The parts that a step cuts off clips again, as these clips are by now: with the notes that were written there since, and as loud.
- * They stay away where they would lie over their clip, which goes on playing them: somebody has given it another end since, which
- * stays, and they would sound twice. Elsewhere they may be the only ones: copies of the clip hold the same music.
+ * The parts that a step cuts off clips again, as these clips are by now: where they were moved to since, with the notes that were
+ * written there, and as loud. They stay away where they would lie over their clip, which goes on playing them: somebody has given
+ * it another end since, which stays, and they would sound twice. Elsewhere they may be the only ones: copies hold the same music.
  */
 export function withPartsAsNow(
   wanted: Wanted<ClipRecord>,
@@ -27,13 +27,19 @@ export function withPartsAsNow(
 
   const wholes = Object.values(from.clips).filter(({ id }) => to.clips[id] && wanted.get(id));
   const parts = Object.values(to.clips).filter(({ id }) => !from.clips[id] && wanted.get(id));
-  for (const part of parts) {
+  for (const recorded of parts) {
     const sources = wholes.flatMap((clip) => {
       const [left, now] = [to.clips[clip.id]!, wanted.get(clip.id)!];
-      const isOfClip = isSameContent(part, clip) || isSameContent(part, left);
-      const isCutOff = isOfClip && shareContent(part, clip) && !shareContent(part, left);
+      const isOfClip = isSameContent(recorded, clip) || isSameContent(recorded, left);
+      const isCutOff = isOfClip && shareContent(recorded, clip) && !shareContent(recorded, left);
       return isCutOff ? { clip, left, now, present: findClip(live, clip.id)! } : [];
     });
+    // One of several copies is known by its place, and one of several tracks that play the same by its track.
+    const inPlace = sources.filter(({ clip }) => liesOver(recorded, clip));
+    const onTrack = sources.filter(({ clip }) => clip.trackId === recorded.trackId);
+    const [source, ...others] = [inPlace, onTrack, sources].find(({ length }) => length > 0) ?? [];
+    const isKnown = source && others.length === 0;
+    const part = isKnown && inPlace.length > 0 ? movedAlong(recorded, source.clip, source.present, tempo) : recorded;
     // Somebody may have cut it off since, too: then another part plays it.
     const players = live.clips.filter(({ id }) => !from.clips[id] && !to.clips[id]);
     const isCutOffSince = sources.every(({ present }) => !shareContent(part, present));
@@ -47,11 +53,7 @@ export function withPartsAsNow(
       tally.skipped += 1;
       continue;
     }
-    // One of several copies is known by its place, and one of several tracks that play the same by its track.
-    const inPlace = sources.filter(({ clip }) => liesOver(part, clip));
-    const onTrack = sources.filter(({ clip }) => clip.trackId === part.trackId);
-    const [source, ...others] = [inPlace, onTrack, sources].find(({ length }) => length > 0) ?? [];
-    if (!source || others.length > 0) continue;
+    if (!isKnown) continue;
     const { left, now, present } = source;
     wanted.set(part.id, withChangesSince(part, left, now));
     // A new fade-out belongs to where the whole clip ends, and not to the cut.
@@ -81,4 +83,10 @@ function withChangesSince(part: ClipRecord, left: ClipRecord, now: ClipRecord): 
     ...(part.ravoscript === left.ravoscript && { ravoscript: now.ravoscript }),
     ...(sound && gainDb !== undefined && isAsLoud && { audioState: { ...sound, gainDb } }),
   };
+}
+
+/** A part that lay in the place of its clip, where that is by now. */
+function movedAlong(part: ClipRecord, clip: ClipRecord, present: ClipRecord, tempo: ProjectTempo): ClipRecord {
+  const beats = changesOfPlace(clip, present, tempo).get("move") ?? 0;
+  return { ...part, trackId: present.trackId, startBeat: Math.max(0, part.startBeat + beats) };
 }

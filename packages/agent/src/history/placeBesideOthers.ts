@@ -84,7 +84,7 @@ type PlaceChange = "move" | "slip" | "front" | "end";
  * The fewest changes that lead from the one state to the other, in beats. Several ways can be as short: then it is the one with
  * what is `wanted`, since others may have done that already.
  */
-function changesOfPlace(
+export function changesOfPlace(
   from: ClipRecord,
   to: ClipRecord,
   tempo: ProjectTempo,

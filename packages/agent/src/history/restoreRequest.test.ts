@@ -303,6 +303,26 @@ describe("clips that come back", () => {
     expect([doubled, doubledPart].map((clipId) => clipIn(again, clipId).ravoscript)).toEqual([third, third]);
   });
 
+  it("come where their clip was moved to since, unless it still plays them there", () => {
+    const [part, sung, sungPart] = [id("c", 4), id("c", 5), id("c", 6)];
+    const sound = { trackId: voice, asset: testAsset, audioState: testAudioState() };
+    const own = [track(voice, "Voice", { trackKind: "audio" }), clip(z, 8, { lengthBeats: 8 }), clip(sung, 0, sound)];
+    const cut = edit(
+      edit(song, ...own).now,
+      { type: "clip.split", clipId: z, splitBeat: 12, createdClipId: part },
+      { type: "clip.split", clipId: sung, splitBeat: 2, createdClipId: sungPart },
+      move(part, 13),
+    );
+    const back = undo(cut.now, cut.step);
+    const moved = edit(back.now, { ...move(z, 40), trackId: lead }, move(sung, 20)).now;
+    const again = undo(moved, back.step!);
+    expect(places(again.now)).toMatchObject({ [z]: [40, 4], [part]: [45, 4], [sung]: [20, 2], [sungPart]: [22, 2] });
+    expect(clipIn(again.now, part).trackId).toBe(lead);
+    expect(projectContent(undo(again.now, again.step!).now)).toEqual(projectContent(moved));
+    const shorter = edit(moved, { type: "clip.resize", clipId: z, lengthBeats: 7 }).now;
+    expect(places(undo(shorter, back.step!).now)).toEqual({ ...places(shorter), [sung]: [20, 2], [sungPart]: [22, 2] });
+  });
+
   it("stay away where another part plays them, which was cut off their clip since", () => {
     const [part, later] = [id("c", 4), id("c", 5)];
     const start = edit(song, clip(z, 8, { lengthBeats: 16 })).now;
