@@ -303,24 +303,38 @@ describe("clips that come back", () => {
     expect([doubled, doubledPart].map((clipId) => clipIn(again, clipId).ravoscript)).toEqual([third, third]);
   });
 
-  it("come where their clip was moved to since, unless it still plays them there", () => {
-    const [part, sung, sungPart] = [id("c", 4), id("c", 5), id("c", 6)];
-    const sound = { trackId: voice, asset: testAsset, audioState: testAudioState() };
-    const own = [track(voice, "Voice", { trackKind: "audio" }), clip(z, 8, { lengthBeats: 8 }), clip(sung, 0, sound)];
-    const cut = edit(
-      edit(song, ...own).now,
-      { type: "clip.split", clipId: z, splitBeat: 12, createdClipId: part },
-      { type: "clip.split", clipId: sung, splitBeat: 2, createdClipId: sungPart },
-      move(part, 13),
-    );
+  it("come where their clip was moved to since, unless it still plays them there, or they were elsewhere", () => {
+    const [part, copy, copyPart] = [id("c", 4), id("c", 5), id("c", 6)];
+    const [sung, sungPart, outro, outroPart] = [id("c", 7), id("c", 8), id("c", 9), id("c", 10)];
+    const split = (clipId: string, splitBeat: number, createdClipId: string) =>
+      ({ type: "clip.split", clipId, splitBeat, createdClipId }) as const;
+    const start = edit(
+      song,
+      track(voice, "Voice", { trackKind: "audio" }),
+      clip(z, 8, { lengthBeats: 8 }),
+      clip(copy, 24, { lengthBeats: 8 }),
+      clip(sung, 0, { trackId: voice, asset: testAsset, audioState: testAudioState() }),
+      clip(outro, 0, { trackId: lead, lengthBeats: 8, ravoscript: "N: C4 @1:1 → 1" }),
+    ).now;
+    const cuts = [split(z, 12, part), split(copy, 28, copyPart), split(sung, 2, sungPart), split(outro, 4, outroPart)];
+    const cut = edit(start, ...cuts, move(part, 13), move(outroPart, 80));
     const back = undo(cut.now, cut.step);
-    const moved = edit(back.now, { ...move(z, 40), trackId: lead }, move(sung, 20)).now;
+    const moved = edit(back.now, { ...move(z, 40), trackId: lead }, move(sung, 20), move(outro, 16)).now;
     const again = undo(moved, back.step!);
-    expect(places(again.now)).toMatchObject({ [z]: [40, 4], [part]: [45, 4], [sung]: [20, 2], [sungPart]: [22, 2] });
+    const others = {
+      [copyPart]: [28, 4],
+      [sung]: [20, 2],
+      [sungPart]: [22, 2],
+      [outro]: [16, 4],
+      [outroPart]: [80, 4],
+    };
+    expect(places(again.now)).toMatchObject({ ...others, [z]: [40, 4], [part]: [45, 4] });
     expect(clipIn(again.now, part).trackId).toBe(lead);
     expect(projectContent(undo(again.now, again.step!).now)).toEqual(projectContent(moved));
     const shorter = edit(moved, { type: "clip.resize", clipId: z, lengthBeats: 7 }).now;
-    expect(places(undo(shorter, back.step!).now)).toEqual({ ...places(shorter), [sung]: [20, 2], [sungPart]: [22, 2] });
+    const played = places(undo(shorter, back.step!).now);
+    expect(played).toMatchObject({ ...others, [z]: [40, 7] });
+    expect(played).not.toHaveProperty(part);
   });
 
   it("stay away where another part plays them, which was cut off their clip since", () => {
