@@ -126,6 +126,25 @@ describe("an undo", () => {
     expect(texts(redone)).toEqual([transposed, transposed]);
   });
 
+  it.each([
+    ["all of its text", ["G4 @1:1"], 2],
+    ["what it shows", ["G4 @1:1", "C4 @3:1"], 1],
+  ])(
+    "keeps the notes of a clip's end when its cut is undone after the agent has written the front anew: %s",
+    (_, notes, left) => {
+      const write = (...all: string[]) => all.map((note) => `N: ${note} → 1`).join("\n");
+      const clip = testClip({ lengthBeats: 16, ravoscript: write("C4 @1:1", "C4 @3:1") });
+      const store = openSeededStore("local_only", testSnapshot({ clips: [clip] }));
+      const done = edit(store, "cut", { type: "clip.split", clipId: clip.id, splitBeat: 8, createdClipId: testId(9) });
+      edit(store, "agent", { type: "clip.content.replace", clipId: clip.id, ravoscript: write(...notes) });
+      const { skipped } = command(store, "undo", restore("undo", basisOf(done), "cut"));
+      const { clips } = present(store);
+      expect(clips).toHaveLength(left);
+      expect(skipped).toBe(left - 1);
+      expect(clips.at(-1)!.ravoscript).toContain("C4 @3:1");
+    },
+  );
+
   it("moves all parts back of a clip that the agent has cut since, and there again", () => {
     const clip = testClip({ startBeat: 0, lengthBeats: 16 });
     const store = openSeededStore("local_only", testSnapshot({ clips: [clip] }));

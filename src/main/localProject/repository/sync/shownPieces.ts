@@ -1,4 +1,9 @@
-import { type HistoryRestoreRequest, type LocalProjectOperation, notesWrittenBy } from "@corvane/agent";
+import {
+  type HistoryRestoreRequest,
+  type LocalProjectOperation,
+  normalizeHistoryMeter,
+  notesWrittenBy,
+} from "@corvane/agent";
 import {
   AUDIO_CLIP_BEAT_EPSILON,
   type ClipRecord,
@@ -19,6 +24,7 @@ import type { LocalProjectStore } from "../store.ts";
 import { afterOps, contentEnd, contentStart, isUpTo, lengthOf, originOf, soundSettings } from "./carriedCuts.ts";
 import { isAbout } from "./carriedEnds.ts";
 import { linesOf } from "./carriedNotes.ts";
+import { shownLines } from "./hiddenNotes.ts";
 import { leaveTrack } from "./idleOperation.ts";
 import { deletedIds } from "./keptWork.ts";
 import { isFrontOf } from "./movedFronts.ts";
@@ -89,7 +95,27 @@ export function withNotesShownElsewhere<Request extends HistoryRestoreRequest>(
 ): Request {
   const isUndo = request.direction === "undo";
   const bases = request.bases.map((basis) => withShownNotes(live, basis, isUndo));
-  return { ...request, bases };
+  // A later step that is undone along may have written the clip anew, and takes that back.
+  return { ...request, bases: isUndo && bases.length === 1 ? bases.map((basis) => withOnlyNotes(live, basis)) : bases };
+}
+
+/**
+ * A clip was written anew since its end was cut off, also where it doesn't show that: notes that only the end still has keep it when
+ * the cut is undone. They would be gone.
+ */
+function withOnlyNotes(live: EngineProjectSnapshot, basis: HistoryStepBasis): HistoryStepBasis {
+  const [before, after] = [basis.before.clips, basis.after.clips];
+  const meter = normalizeHistoryMeter(live.project.timeSignature);
+  const ends = Object.values(after).flatMap((end) => {
+    const whole = before[end.id] ? undefined : Object.values(before).find((clip) => isEndOf(end, clip, after[clip.id]));
+    const [clip, piece] = [findClip(live, whole?.id ?? ""), findClip(live, end.id)];
+    if (!clip || !piece) return [];
+    const lost = new Set(linesOf(after[clip.id]!.ravoscript)).difference(new Set(linesOf(clip.ravoscript)));
+    const isOnlyThere = lost.size > 0 && shownLines(piece, meter).some((line) => lost.has(line));
+    return isOnlyThere ? [[end.id, { ...end, ravoscript: "" }] as const] : [];
+  });
+  if (ends.length === 0) return basis;
+  return { ...basis, after: { ...basis.after, clips: { ...after, ...Object.fromEntries(ends) } } };
 }
 
 /**
