@@ -349,6 +349,9 @@ describe("clips that come back", () => {
     // What nothing plays any more does come back.
     const trimmed = edit(back.now, { type: "clip.resize", clipId: z, lengthBeats: 4 }).now;
     expect(places(undo(trimmed, back.step!).now)).toMatchObject({ [z]: [8, 4], [part]: [18, 8] });
+    // So does what a copy plays as well, which begins in its place.
+    const copied = edit(back.now, { type: "clip.duplicate", sourceClipId: z, newClipId: later, startBeat: 24 }).now;
+    expect(places(undo(copied, back.step!).now)).toMatchObject({ [z]: [8, 8], [part]: [18, 6], [later]: [24, 16] });
   });
 
   it("come all but those that would lie over the clip that plays them: copies hold the same music", () => {
