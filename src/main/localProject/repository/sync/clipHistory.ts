@@ -1,4 +1,5 @@
 import { MOST_NAMED, mergeNotes, normalizeHistoryMeter, notesWrittenBy } from "@corvane/agent";
+import { normalizeRavoScript, parseRavoScript } from "@corvane/midi-shared";
 import {
   type AudioClipStateV1,
   audioBeatsToSeconds,
@@ -18,6 +19,7 @@ import {
   withFittingFades,
 } from "@corvane/project-ops";
 import { afterOps, isAt, isUpTo } from "./carriedCuts.ts";
+import { linesOf } from "./carriedNotes.ts";
 import { isSameTime, turnsForCuts } from "./heardSounds.ts";
 import { doesNothing, isRedoTold, isUndoTold } from "./idleOperation.ts";
 import { haveSameContent } from "./remadeParts.ts";
@@ -817,10 +819,12 @@ export function turnEdits(
   const notesOf = (run: Run) => {
     const holders = new Map(run.map((part) => [shownIn.get(part.id) ?? history.gone.get(part.id) ?? part.clip, part]));
     const [[first] = [], ...others] = holders;
-    return others.reduce(
+    const joined = others.reduce(
       (notes, [{ ravoscript }, part]) => mergeNotes(part.clip.ravoscript, notes, ravoscript, history.meter),
       first!.ravoscript,
     );
+    const known = holders.keys().filter((clip) => clip === clips.get(clip.id) || clip === history.gone.get(clip.id));
+    return withNotesHeard(joined, [...known], clips, history.meter);
   };
   const [from, to]: Record<string, ClipRecord>[] = [{}, {}];
   for (const id of new Set([...was.keys(), ...is.keys()])) {
@@ -835,6 +839,27 @@ export function turnEdits(
     to![id] = found;
   }
   return { from: from!, to: to!, leftCount: shownCount + left.size + apart.length };
+}
+
+/**
+ * Each part that was cut off a clip has all of its notes: who deletes or transposes all in one of them means only what is heard
+ * there. So where the joined notes lack some of a part, its own hold from its start to that of the next one.
+ */
+function withNotesHeard(joined: string, parts: readonly ClipRecord[], live: ClipsById, meter: string): string {
+  const merged = linesOf(joined);
+  const lines = parts.reduce((all, part, index) => {
+    // In one that has gone, nobody could take notes back since.
+    if (!live.has(part.id)) return all;
+    const from = part.contentOffsetBeats;
+    const to = parts[index + 1]?.contentOffsetBeats ?? from + part.lengthBeats;
+    const isOfPart = (line: string) => {
+      const { notes, chords } = parseRavoScript(line, meter);
+      return [...notes, ...chords].some(({ startBeats }) => isUpTo(from, startBeats) && !isUpTo(to, startBeats));
+    };
+    const own = linesOf(part.ravoscript).filter(isOfPart);
+    return new Set(own).isSubsetOf(new Set(all)) ? all : [...all.filter((line) => !isOfPart(line)), ...own];
+  }, merged);
+  return lines === merged ? joined : normalizeRavoScript(lines.join("\n"), meter);
 }
 
 /** What comes back of a clip doesn't where another part of it plays that stays. Answers of how many parts that is so. */

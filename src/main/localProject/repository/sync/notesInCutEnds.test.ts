@@ -402,3 +402,26 @@ it.each<[string, ProjectOperation, object]>([
   for (const device of [cutter, writer]) sendAll(device);
   expect(heard(writer.state.workingSnapshot)).toEqual(left);
 });
+
+it.each([
+  ["deletes all in the end", endId, [], [C]],
+  ["deletes all in the front", clip.id, [], [D, E]],
+  [
+    "transposes all in the end",
+    endId,
+    [C, D, E].map((note) => note.replace("4", "5")),
+    [C, "N: D5 @2:3 → 1", "N: E5 @2:4 → 1"],
+  ],
+] as const)("keeps what is heard when a cut is undone while another person %s", (_, part, written, left) => {
+  const [writer, cutter] = openDevices();
+  writer.edit([write(clip.id, C, D, E)], "latest");
+  for (const device of [writer, cutter]) sendAll(device);
+  cutter.edit([split], "latest");
+  for (const device of [cutter, writer]) sendAll(device);
+  writer.edit([write(part, ...written)], "latest");
+  for (const device of [writer, cutter]) sendAll(device);
+  cutter.takeBack("undo");
+  for (const device of [cutter, writer]) sendAll(device);
+  const { clips } = writer.state.workingSnapshot;
+  expect(clips.map(({ ravoscript }) => ravoscript.split("\n").sort())).toEqual([[...left].sort()]);
+});
