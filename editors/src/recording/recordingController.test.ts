@@ -336,6 +336,22 @@ it("a take is saved when its page goes, and what could not be saved comes back",
   expect(playedNotes().map(([pitch]) => pitch)).toEqual([60, 72, 23]);
 });
 
+it("says that a held note stops where the next clip begins", async () => {
+  const clips = [0, 4].map((startBeat) => testClip(11 + startBeat, 1, { startBeat, lengthBeats: 4 }));
+  const { notify, projectId } = await openRecording(clips);
+  const told = async (startBeats: number, durationBeats: number) => {
+    notify.mockClear();
+    const notes = [{ pitch: 60, startBeats, durationBeats, velocity: 80 }];
+    keepMidiTake({ version: 1, id: "held", projectId, trackId: testId(1), clipId: null, startBeat: 0, notes });
+    await recoverTakes(projectId, notify);
+    return notify.mock.calls.map(([, text]) => text).join();
+  };
+  expect(await told(2, 3)).toContain("past the end of a clip");
+  expect(await told(3, 1.2)).not.toContain("past the end");
+  // The last clip grows.
+  expect(await told(6, 4)).not.toContain("past the end");
+});
+
 it("notes that were played just before the page goes are kept", async () => {
   const { controller, start, projectId } = await openRecording([testClip(11, 1)]);
   transportStore.setState({ countInEnabled: false });

@@ -35,6 +35,8 @@ interface TakeClipEdit {
   readonly lengthBeats?: number;
   readonly addedCount: number;
   readonly removedCount: number;
+  /** A held note ends with the clip, well before its key went up. */
+  readonly isBrokenOff: boolean;
 }
 
 interface NewTakeClip {
@@ -42,6 +44,7 @@ interface NewTakeClip {
   readonly lengthBeats: number;
   readonly ravoscript: string;
   readonly addedCount: number;
+  readonly isBrokenOff: boolean;
 }
 
 export interface MidiTakeCommit {
@@ -51,6 +54,8 @@ export interface MidiTakeCommit {
 }
 
 const SHORTEST_CLIP_BEATS = 1;
+/** A note that ends so little too early passes for whole. */
+const UNHEARD_REST_BEATS = 0.25;
 
 /** Null when there is nothing to write. */
 export function assembleMidiTake(take: MidiTakeAssembly): MidiTakeCommit | null {
@@ -126,6 +131,9 @@ function isStruckEarly({ startBeats, durationBeats }: NoteValues, clipStart: num
 
 const endOf = ({ startBeat, lengthBeats }: ClipRecord): number => startBeat + lengthBeats;
 
+const reachesPast = (endBeat: number, notes: readonly NoteValues[]): boolean =>
+  notes.some(({ startBeats, durationBeats }) => startBeats + durationBeats - endBeat > UNHEARD_REST_BEATS);
+
 const clipAt = (clips: readonly ClipRecord[], beat: number): ClipRecord | undefined =>
   clips.find((clip) => clip.startBeat <= beat && beat < endOf(clip));
 
@@ -172,6 +180,7 @@ function editClip(
     ...(grows && { lengthBeats }),
     addedCount: notes.length,
     removedCount,
+    isBrokenOff: reachesPast(clip.startBeat + (grows ? lengthBeats : clip.lengthBeats), notes),
   };
 }
 
@@ -193,5 +202,6 @@ function newTakeClip(
     lengthBeats: endBeat - startBeat,
     ravoscript: addTakeToScript("", content, meter),
     addedCount: notes.length,
+    isBrokenOff: reachesPast(endBeat, notes),
   };
 }

@@ -16,6 +16,7 @@ import {
   getActiveTimeSignature,
   listTrackClips,
   midiClipWindow,
+  trackDeviceKind,
 } from "@corvane/page/project/read";
 import type { Notify } from "../notify.ts";
 import { assembleMidiTake, type MidiTakeCommit } from "./assembleMidiTake.ts";
@@ -26,6 +27,8 @@ import { isBelowClips, RAISED_NOTES } from "./takeNotes.ts";
 import { isUserElsewhere } from "./userElsewhere.ts";
 
 const SAME_PLACE_BEATS = 0.02;
+const BROKEN_OFF =
+  "Notes held past the end of a clip stop there. To hear them whole, undo and record on another track.";
 const EMPTY_REPLACEMENT = "An empty take has replaced the notes in the loop. To get them back, undo.";
 
 /** Writes the take into its project, as one step to undo. Until that has been done, it is kept outside. */
@@ -147,6 +150,11 @@ async function writeTake(
   if (isWatched && edits[0]) goOnWithClip(edits[0].clip.id);
   if (take.notes.some(isBelowClips)) {
     notify("info", RAISED_NOTES);
+  }
+  const track = getAppView().entities.tracks.get(trackId);
+  // A drum sounds to its end, however short its note.
+  if ([...edits, ...newClips].some(({ isBrokenOff }) => isBrokenOff) && track && trackDeviceKind(track) !== "drums") {
+    notify("info", BROKEN_OFF);
   }
 
   for (const { clip, script, addedCount, removedCount } of edits) {
