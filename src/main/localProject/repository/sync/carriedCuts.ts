@@ -20,10 +20,10 @@ import {
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { applyOpsToSnapshot } from "../replay.ts";
-import { linesOf } from "./carriedNotes.ts";
 import { withSources } from "./cutPieces.ts";
 import { leaveTrack } from "./idleOperation.ts";
 import { deletedIds, deletionsOf } from "./keptWork.ts";
+import { linesOf } from "./noteLines.ts";
 
 interface Cut {
   readonly op: OperationOf<"clip.split">;

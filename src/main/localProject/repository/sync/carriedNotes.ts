@@ -26,6 +26,7 @@ import {
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { takesWorkBack } from "../edits/resolvedCommandTally.ts";
 import { piecesIn, showSamePart } from "./cutPieces.ts";
+import { linesOf, shownLines } from "./noteLines.ts";
 import { tellBroughtBack, withoutBroughtBack } from "./notesBroughtBack.ts";
 
 /**
@@ -120,7 +121,8 @@ export function carryNotesOver(
     const baseText = base
       ? reencodeNotes(base.ravoscript, before, meter)
       : commonLines(text, reencodeNotes(theirs.ravoscript, liveMeter, meter));
-    return merged(baseText, text, theirs);
+    const isGrown = base && theirs.lengthBeats > Math.max(base.lengthBeats, mine.lengthBeats);
+    return merged(baseText, isGrown ? withNotesBeside(base, baseText, text, meter) : text, theirs);
   };
   const broughtBackIn = (theirs: ClipRecord, text: string) => {
     const [base, mine] = [made.before[theirs.id], made.after[theirs.id]];
@@ -210,6 +212,16 @@ function writeInPieces(
   });
 }
 
+/**
+ * Others have joined the rest of its clip to the part again, or made it longer. Each part has all of the notes: who deletes or
+ * transposes all in one means only what is heard there.
+ */
+function withNotesBeside(part: ClipRecord, before: string, after: string, meter: string): string {
+  const heardIn = (ravoscript: string) => shownLines({ ...part, ravoscript }, meter);
+  const beside = new Set(linesOf(before)).difference(new Set(heardIn(before)));
+  return beside.isSubsetOf(new Set(linesOf(after))) ? after : [...beside, ...heardIn(after)].join("\n");
+}
+
 /** What two people have who both made the same clip again, where nobody knows what it was before. */
 function commonLines(text: string, other: string): string {
   const lines = new Set(linesOf(other));
@@ -217,8 +229,6 @@ function commonLines(text: string, other: string): string {
     .filter((line) => lines.has(line))
     .join("\n");
 }
-
-export const linesOf = (text: string): string[] => text.split(/\r?\n/).filter((line) => line.trim() !== "");
 
 /** The clips that the operations write in or delete, as they are without them, or were the last time. */
 export function findWrittenClips(

@@ -15,8 +15,9 @@ import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { takesWorkBack } from "../edits/resolvedCommandTally.ts";
 import { contentEnd, contentStart, isAt, isUpTo, originOf, playSamePart } from "./carriedCuts.ts";
 import { isAbout } from "./carriedEnds.ts";
-import { linesOf, saysMoreThanNotes } from "./carriedNotes.ts";
+import { saysMoreThanNotes } from "./carriedNotes.ts";
 import { doesNothing, leaveTrack } from "./idleOperation.ts";
+import { linesOf } from "./noteLines.ts";
 import { isEndOf } from "./ownTrack.ts";
 
 interface WithRoom {

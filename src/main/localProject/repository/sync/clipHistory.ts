@@ -19,9 +19,9 @@ import {
   withFittingFades,
 } from "@corvane/project-ops";
 import { afterOps, isAt, isUpTo } from "./carriedCuts.ts";
-import { linesOf } from "./carriedNotes.ts";
 import { isSameTime, turnsForCuts } from "./heardSounds.ts";
 import { doesNothing, isRedoTold, isUndoTold } from "./idleOperation.ts";
+import { linesOf } from "./noteLines.ts";
 import { haveSameContent } from "./remadeParts.ts";
 
 // What clips would be without an edit: each edit is kept as what it did to the parts of a clip (put there, turned around its middle,

@@ -4,7 +4,7 @@ import { expect, it } from "vitest";
 import { openTestStore } from "../../testing/openTestStore.ts";
 import { testClip, testId, testSnapshot } from "../../testing/projects.ts";
 import { bringInStep, connectDevices, type SyncedDevice } from "../../testing/syncedDevice.ts";
-import { shownLines } from "./hiddenNotes.ts";
+import { shownLines } from "./noteLines.ts";
 
 // Two devices write in the same clips, cut them and put the pieces elsewhere: each note is heard once, in one of them.
 

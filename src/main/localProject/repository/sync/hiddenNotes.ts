@@ -1,19 +1,7 @@
 import { normalizeHistoryMeter, type ProjectState, type RebasedWork, reencodeNotes } from "@corvane/agent";
-import { parseRavoScript } from "@corvane/midi-shared";
 import { type ClipRecord, type EngineProjectSnapshot, findClip, indexById } from "@corvane/project-ops";
-import { linesOf } from "./carriedNotes.ts";
 import { showSamePart } from "./cutPieces.ts";
-
-/** The lines of a clip's notes that sound where it shows them. */
-export function shownLines(clip: ClipRecord, meter: string): string[] {
-  const { ravoscript, contentOffsetBeats: from, lengthBeats } = clip;
-  const isShown = ({ startBeats, durationBeats }: { readonly startBeats: number; readonly durationBeats: number }) =>
-    startBeats < from + lengthBeats && startBeats + durationBeats > from;
-  return linesOf(ravoscript).filter((line) => {
-    const { notes, chords } = parseRavoScript(line, meter);
-    return [...notes, ...chords].some(isShown);
-  });
-}
+import { linesOf, shownLines } from "./noteLines.ts";
 
 type HiddenNotes = Pick<Required<RebasedWork>, "hiddenNotes" | "hiddenNotesOfOthers">;
 

@@ -13,18 +13,12 @@ import {
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { isUndo, takesWorkBack } from "../edits/resolvedCommandTally.ts";
-import {
-  FOUND_CLIPS_METADATA_KEY,
-  type FoundClips,
-  linesOf,
-  readNotesMade,
-  type WaitingEntry,
-} from "./carriedNotes.ts";
+import { FOUND_CLIPS_METADATA_KEY, type FoundClips, readNotesMade, type WaitingEntry } from "./carriedNotes.ts";
 import { cutsOn, showSamePart, withSources } from "./cutPieces.ts";
-import { shownLines } from "./hiddenNotes.ts";
 import { leaveTrack } from "./idleOperation.ts";
 import { hasNewPoints, keepAutomationOfOthers, mustKeepAutomation, type WithKeptAutomation } from "./keptAutomation.ts";
 import { hasNewSample } from "./newSample.ts";
+import { linesOf, shownLines } from "./noteLines.ts";
 
 interface WithKeptWork extends WithKeptAutomation {
   readonly tracks: readonly SavedEntity[];

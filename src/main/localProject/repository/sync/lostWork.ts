@@ -24,9 +24,10 @@ import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { takesWorkBack } from "../edits/resolvedCommandTally.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { linesOf, readNotesMade } from "./carriedNotes.ts";
+import { readNotesMade } from "./carriedNotes.ts";
 import { doesNothing, leaveTrack } from "./idleOperation.ts";
 import { deletedIds } from "./keptWork.ts";
+import { linesOf } from "./noteLines.ts";
 import { withoutBroughtBack } from "./notesBroughtBack.ts";
 
 // Two people have worked on the same, apart from each other, and the later edit counts. Only its maker's device can tell the other one

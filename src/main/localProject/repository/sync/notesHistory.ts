@@ -21,8 +21,9 @@ import {
 import { loadPendingOperationsForFold } from "../operationLog.ts";
 import { requireProjectState } from "../projectStateRows.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { linesOf, readNotesMade, setsMeter } from "./carriedNotes.ts";
+import { readNotesMade, setsMeter } from "./carriedNotes.ts";
 import { entriesTakenBack, findSharedEntry, type SharedEntry, takenBackReader } from "./carriedSteps.ts";
+import { linesOf } from "./noteLines.ts";
 import { readBroughtBack } from "./notesBroughtBack.ts";
 
 /** An edit of a clip's notes that the service has. */

@@ -413,15 +413,22 @@ it.each([
     [C, "N: D5 @2:3 → 1", "N: E5 @2:4 → 1"],
   ],
 ] as const)("keeps what is heard when a cut is undone while another person %s", (_, part, written, left) => {
-  const [writer, cutter] = openDevices();
-  writer.edit([write(clip.id, C, D, E)], "latest");
-  for (const device of [writer, cutter]) sendAll(device);
-  cutter.edit([split], "latest");
-  for (const device of [cutter, writer]) sendAll(device);
-  writer.edit([write(part, ...written)], "latest");
-  for (const device of [writer, cutter]) sendAll(device);
-  cutter.takeBack("undo");
-  for (const device of [cutter, writer]) sendAll(device);
-  const { clips } = writer.state.workingSnapshot;
-  expect(clips.map(({ ravoscript }) => ravoscript.split("\n").sort())).toEqual([[...left].sort()]);
+  for (const isApart of [false, true]) {
+    const [writer, cutter] = openDevices();
+    writer.edit([write(clip.id, C, D, E)], "latest");
+    for (const device of [writer, cutter]) sendAll(device);
+    cutter.edit([split], "latest");
+    for (const device of [cutter, writer]) sendAll(device);
+    writer.edit([write(part, ...written)], "latest");
+    if (!isApart) for (const device of [writer, cutter]) sendAll(device);
+    cutter.takeBack("undo");
+    for (const device of [cutter, writer, cutter]) sendAll(device);
+    const { clips } = writer.state.workingSnapshot;
+    expect(clips.map(({ ravoscript }) => ravoscript.split("\n").sort())).toEqual([[...left].sort()]);
+    expect(heard(cutter.state.workingSnapshot)).toEqual(heard(writer.state.workingSnapshot));
+    // What the undo of another person has put together is left, and that is told.
+    if (writer.takeBack("undo") > 0) continue;
+    const [whole] = writer.state.workingSnapshot.clips;
+    expect(whole!.ravoscript.split("\n").sort()).toEqual([C, D, E]);
+  }
 });

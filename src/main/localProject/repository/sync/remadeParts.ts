@@ -3,10 +3,11 @@ import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { contentStart, isAt, lengthOf } from "./carriedCuts.ts";
-import { linesOf, type WaitingEntry } from "./carriedNotes.ts";
+import type { WaitingEntry } from "./carriedNotes.ts";
 import { type CutPiece, piecesIn } from "./cutPieces.ts";
 import { inOneDirection } from "./heardSounds.ts";
 import { doesNothing, leaveTrack } from "./idleOperation.ts";
+import { linesOf } from "./noteLines.ts";
 
 type Content = Partial<Pick<ClipRecord, "asset" | "ravoscript">>;
 

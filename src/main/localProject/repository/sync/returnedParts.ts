@@ -24,9 +24,9 @@ import { type Connected, statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { idsMadeByOthersSince } from "./acceptedOperations.ts";
 import { afterOps } from "./carriedCuts.ts";
-import { linesOf } from "./carriedNotes.ts";
 import { areOfOneClip, clipBefore, newSince, placeOf, showSamePart } from "./cutPieces.ts";
 import { takesPiecesAlong } from "./followClip.ts";
+import { linesOf } from "./noteLines.ts";
 import {
   changedClips,
   changeOf,

@@ -22,10 +22,10 @@ import { loadPendingOperations } from "../operationLog.ts";
 import { applyOpsToSnapshot } from "../replay.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { linesOf } from "./carriedNotes.ts";
 import { replayEntries, stepOf } from "./carriedSteps.ts";
 import { piecesOfOthersSince, withSourcesIn } from "./cutPieces.ts";
 import { isUndoTold } from "./idleOperation.ts";
+import { linesOf } from "./noteLines.ts";
 import { rewriteEntry, settleUndoneEntry } from "./rewrittenEntries.ts";
 
 /**

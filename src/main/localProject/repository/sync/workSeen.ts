@@ -11,8 +11,8 @@ import {
   withoutGuardVersion,
 } from "@corvane/project-ops";
 import { afterOps } from "./carriedCuts.ts";
-import { linesOf, readNotesMade } from "./carriedNotes.ts";
-import { shownLines } from "./hiddenNotes.ts";
+import { readNotesMade } from "./carriedNotes.ts";
+import { linesOf, shownLines } from "./noteLines.ts";
 
 const PLACE = ["name", "trackId", "startBeat"] as const satisfies readonly (keyof ClipRecord)[];
 const WINDOW = ["lengthBeats", "contentOffsetBeats", "audioState"] as const satisfies readonly (keyof ClipRecord)[];
