@@ -5,12 +5,19 @@ import {
   hidesCutNotes,
   midiClipWindow,
   type NoteValues,
+  projectRavoScriptToNotesWithId,
   resolveTakeClipLayout,
   timelineToClipBeat,
 } from "@corvane/page/project/read";
 import { clipLoopWindowBeats } from "@corvane/playback/plans";
 import type { ClipRecord } from "@corvane/project-ops";
-import { finalizeTakeNotes, MIN_RECORDED_NOTE_BEATS, type MidiTakeNote } from "./takeNotes.ts";
+import {
+  endsHeldNotes,
+  finalizeTakeNotes,
+  MIN_RECORDED_NOTE_BEATS,
+  type MidiTakeNote,
+  UNHEARD_REST_BEATS,
+} from "./takeNotes.ts";
 import { addTakeToScript, removeNotesStartingInRange } from "./takeScript.ts";
 
 export interface MidiTakeAssembly {
@@ -37,6 +44,7 @@ interface TakeClipEdit {
   readonly removedCount: number;
   /** A held note ends with the clip, well before its key went up. */
   readonly isBrokenOff: boolean;
+  readonly endsHeldNotes: boolean;
 }
 
 interface NewTakeClip {
@@ -51,11 +59,11 @@ export interface MidiTakeCommit {
   readonly processed: readonly NoteValues[];
   readonly edits: readonly TakeClipEdit[];
   readonly newClips: readonly NewTakeClip[];
+  /** Old or new ones, where their key was struck again. */
+  readonly endsHeldNotes: boolean;
 }
 
 const SHORTEST_CLIP_BEATS = 1;
-/** A note that ends so little too early passes for whole. */
-const UNHEARD_REST_BEATS = 0.25;
 
 /** Null when there is nothing to write. */
 export function assembleMidiTake(take: MidiTakeAssembly): MidiTakeCommit | null {
@@ -72,7 +80,9 @@ export function assembleMidiTake(take: MidiTakeAssembly): MidiTakeCommit | null 
     const nextStart = Math.min(...starts.filter((start) => start > clip.startBeat));
     return editClip(clip, places.get(clip) ?? [], { ...take, looping, nextStart, meter }) ?? [];
   });
-  return edits.length + newClips.length > 0 ? { processed, edits, newClips } : null;
+  if (edits.length + newClips.length === 0) return null;
+  const isEnding = endsHeldNotes(take.buffered, processed) || edits.some((edit) => edit.endsHeldNotes);
+  return { processed, edits, newClips, endsHeldNotes: isEnding };
 }
 
 /** A stretch of the track without a clip. */
@@ -169,6 +179,8 @@ function editClip(
   if (notes.length === 0 && removedCount === 0) return null;
 
   const content = toClipContentNotes(notes, clip);
+  const written = addTakeToScript(script, content, meter);
+  const heard = (text: string) => projectRavoScriptToNotesWithId(text, null, meter);
   const { lengthBeats } = resolveTakeClipLayout(clip, content, meter, nextStart);
   const isLonger = lengthBeats > clip.lengthBeats;
   // A note behind the clip has come to it because no other fits in there.
@@ -176,11 +188,12 @@ function editClip(
   const grows = isLonger && (mustGrow || (!looping && !hidesCutNotes(clip, meter)));
   return {
     clip,
-    script: addTakeToScript(script, content, meter),
+    script: written,
     ...(grows && { lengthBeats }),
     addedCount: notes.length,
     removedCount,
     isBrokenOff: reachesPast(clip.startBeat + (grows ? lengthBeats : clip.lengthBeats), notes),
+    endsHeldNotes: endsHeldNotes([...heard(script), ...content], heard(written)),
   };
 }
 

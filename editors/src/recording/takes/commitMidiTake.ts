@@ -29,6 +29,8 @@ import { isUserElsewhere } from "./userElsewhere.ts";
 const SAME_PLACE_BEATS = 0.02;
 const BROKEN_OFF =
   "Notes held past the end of a clip stop there. To hear them whole, undo and record on another track.";
+const ENDED_BY_KEY =
+  "Held notes end where the same key is struck again. To hear them whole, undo and record on another track.";
 const EMPTY_REPLACEMENT = "An empty take has replaced the notes in the loop. To get them back, undo.";
 
 /** Writes the take into its project, as one step to undo. Until that has been done, it is kept outside. */
@@ -119,7 +121,7 @@ async function createTakeTrack(inBackground: boolean, notify: Notify): Promise<s
 async function writeTake(
   take: KeptMidiTake | FinishedMidiTake,
   trackId: string,
-  { edits, newClips }: MidiTakeCommit,
+  { edits, newClips, endsHeldNotes }: MidiTakeCommit,
   isElsewhere: boolean,
   notify: Notify,
 ): Promise<void> {
@@ -153,8 +155,9 @@ async function writeTake(
   }
   const track = getAppView().entities.tracks.get(trackId);
   // A drum sounds to its end, however short its note.
-  if ([...edits, ...newClips].some(({ isBrokenOff }) => isBrokenOff) && track && trackDeviceKind(track) !== "drums") {
-    notify("info", BROKEN_OFF);
+  if (track && trackDeviceKind(track) !== "drums") {
+    if ([...edits, ...newClips].some(({ isBrokenOff }) => isBrokenOff)) notify("info", BROKEN_OFF);
+    if (endsHeldNotes) notify("info", ENDED_BY_KEY);
   }
 
   for (const { clip, script, addedCount, removedCount } of edits) {

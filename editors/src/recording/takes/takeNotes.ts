@@ -21,6 +21,8 @@ export interface TakeLoop {
 
 export const MIN_RECORDED_NOTE_BEATS = 0.125;
 const TOLERANCE = 1e-6;
+/** A note that ends so little too early passes for whole. */
+export const UNHEARD_REST_BEATS = 0.25;
 
 interface TakeNoteOptions {
   readonly quantize?: boolean;
@@ -73,4 +75,26 @@ export function resolveSamePitchOverlaps(notes: readonly NoteValues[]): readonly
       return gap >= SHORTEST_EDITED_PIECE_BEATS ? [{ ...note, durationBeats: gap }] : [];
     })
     .reverse();
+}
+
+/** Whether held notes fall silent behind another one of their pitch: only one can sound at a time, and the later one ends them. */
+export function endsHeldNotes(played: readonly NoteValues[], written: readonly NoteValues[]): boolean {
+  const inOrder = (notes: readonly NoteValues[]) =>
+    Map.groupBy(
+      notes.toSorted((a, b) => a.startBeats - b.startBeats),
+      ({ pitch }) => pitch,
+    );
+  const playedByPitch = inOrder(played);
+  return [...inOrder(written)].some(([pitch, notes]) => {
+    const held = playedByPitch.get(pitch) ?? [];
+    let next = 0;
+    let heldUntil = 0;
+    return notes.some(({ startBeats, durationBeats }, index) => {
+      for (; next < held.length && held[next]!.startBeats <= startBeats + TOLERANCE; next++) {
+        heldUntil = Math.max(heldUntil, held[next]!.startBeats + held[next]!.durationBeats);
+      }
+      const silentUntil = Math.min(heldUntil, notes[index + 1]?.startBeats ?? Number.POSITIVE_INFINITY);
+      return silentUntil - startBeats - durationBeats > UNHEARD_REST_BEATS;
+    });
+  });
 }

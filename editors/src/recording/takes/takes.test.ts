@@ -256,6 +256,15 @@ describe("the notes of a take go", () => {
       ["Clip 15", 4, "N: C4 @1:1.1 → 1\nN: C4 @1:3 → 0.1\nN: C4 @1:3.1 → 0.125"],
     ]);
   });
+  it("to where they end held ones of their pitch, which it tells", () => {
+    const pad = testClip(16, 1, { lengthBeats: 8, ravoscript: "N: C4 @1:1 → 8\n" });
+    const tells = (...notes: MidiTakeNote[]) => assemble(notes, { clips: [pad] })?.endsHeldNotes;
+    expect([tells(note(2)), tells(note(2, 1, 62)), tells(note(2, 5.9))]).toEqual([true, false, false]);
+    // In a later pass over the loop.
+    const inLoop = (played: MidiTakeNote) => ({ ...played, loop: { startBeats: 0, endBeats: 8 } });
+    expect(tells(inLoop(note(0, 8, 64)), inLoop(note(3, 1, 64)))).toBe(true);
+    expect(tells(note(0, 1, 64), note(1.02, 1, 64), note(2, 1, 64))).toBe(false);
+  });
   it("an octave higher when no clip can hold them", () => {
     expect(summary([note(4, 1, 11), note(5, 1, 12)], { clips: [] })).toEqual([
       [0, 8, "N: B0 @2:1 → 1\nN: C0 @2:2 → 1"],
