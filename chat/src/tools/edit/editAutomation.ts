@@ -7,12 +7,14 @@ import {
   findAutomationLane,
   findTrack,
   isAudioTrack,
+  ProjectOpError,
   type ProjectOperation,
   sortAutomationPoints,
   type TrackRecord,
   valuesEqual,
 } from "@corvane/project-ops";
 import {
+  AUTOMATION_MAX_POINTS_PER_LANE,
   type AutomationPoint,
   effectKindFromInstanceId,
   lookupParamSpec,
@@ -44,7 +46,11 @@ interface AutomationEditOptions extends EditOptions {
 }
 
 export async function runEditAutomation(input: unknown, port: ProjectToolPort, options: AutomationEditOptions) {
-  const { operations: given } = editAutomationInputSchema.parse(withPlainParams(input));
+  const { operations: given } = editAutomationInputSchema.parse(withPlainParams(input), {
+    // Where they stand is added behind it.
+    error: ({ code, path }) =>
+      code === "too_big" && path?.at(-1) === "points" ? `${WAY_PAST_FULL_LANE} Too many stand` : undefined,
+  });
   const build = (before: EngineProjectSnapshot) => {
     const edits = given.map((edit) =>
       edit.op === "create_lane"
@@ -66,6 +72,9 @@ export async function runEditAutomation(input: unknown, port: ProjectToolPort, o
   };
   return runProjectEdit(port, options, build, tell);
 }
+
+/** A pad that ducks under each kick takes 512 points within some 64 bars. */
+const WAY_PAST_FULL_LANE = `A lane holds ${AUTOMATION_MAX_POINTS_PER_LANE} points at most. For more, divide the clips between the track and a copy of it, which has lanes of its own.`;
 
 /**
  * The agent names points by the beats at which it has read them, but operations take what is there by then, such as a point that
@@ -182,6 +191,9 @@ function changedPoints(
   };
   if (edit.op === "replace_points") return inRange(...edit.points);
   if (edit.op === "add_point") {
+    if (points.length >= AUTOMATION_MAX_POINTS_PER_LANE) {
+      throw new ProjectOpError("Automation lane exceeds max points.", "22023", undefined, WAY_PAST_FULL_LANE);
+    }
     edited.add(edit.point);
     return [...points, ...inRange(edit.point)];
   }

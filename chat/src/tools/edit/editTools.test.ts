@@ -439,6 +439,22 @@ it("says that a lane has taken the place of a fader or a pan that stood elsewher
   expect(panned).toMatchObject({ data: { warnings: [expect.stringContaining("the pan, which stands at -0.4")] } });
 });
 
+it("says how a song goes on ducking where a lane has no room for more points", async () => {
+  const points = Array.from({ length: 513 }, (_, timeBeats) => ({ timeBeats, value: timeBeats % 2 ? 0 : -12 }));
+  const target = { kind: "track", trackId: "Track 3", param: "volume" };
+  const create = (count: number) => {
+    const lane = { id: "pump", trackId: "Track 3", target, points: points.slice(0, count) };
+    return call("edit_automation", { operations: [{ op: "create_lane", lane }] });
+  };
+  const refused = {
+    error: { message: expect.stringContaining("divide the clips between the track and a copy of it") },
+  };
+  expect(await create(513)).toMatchObject(refused);
+  expect(await create(512)).toMatchObject({ status: "success" });
+  const add = { op: "add_point", laneId: "pump", point: points[512] };
+  expect(await call("edit_automation", { operations: [add] })).toMatchObject(refused);
+});
+
 it("says that a lane for a later part of the song also changes what plays before it", async () => {
   const clip = { op: "create", trackName: "Track 3", clipName: "Verse", startBeat: 32, lengthBeats: 4 };
   await call("edit_arrangement", { operations: [clip] });
