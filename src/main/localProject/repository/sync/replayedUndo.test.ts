@@ -468,6 +468,23 @@ it.each<[string, Step]>([
   expect(crossfade()).toBe(1);
 });
 
+it("keeps the crossfade of recordings that were moved together when that is undone", () => {
+  const { service, devices, here, there } = shareRecording();
+  cut(CLIP, 8, PIECE)(there);
+  bringInStep(devices);
+  set(CLIP, () => ({ crossfadeToNext: { nextClipId: PIECE, durationSeconds: 1 } }))(here);
+  bringInStep(devices);
+  const places = [PIECE, CLIP].map((clipId) => [clipId, clipOf(here, clipId).startBeat + 8] as const);
+  here.edit(
+    places.map(([clipId, startBeat]) => ({ type: "clip.update", clipId, patch: { startBeat } })),
+    "latest",
+  );
+  bringInStep(devices);
+  undo(here);
+  bringInStep(devices);
+  expect(findClip(service.snapshot, CLIP)?.audioState?.crossfadeToNext?.durationSeconds).toBe(1);
+});
+
 it("leaves out a crossfade that was taken away after the last of the agent's turn was undone, when the rest is", () => {
   const { seed, store, service, devices, here, there } = shareRecording();
   const setCrossfade = (crossfadeToNext?: AudioClipStateV1["crossfadeToNext"]) =>

@@ -90,7 +90,10 @@ export function planReplayedUndo(
   return { ...plan, ops: withCrossfades(live, plan.ops, from.clips, to.clips) };
 }
 
-/** Who moves or deletes a clip ends the crossfade that leads to it, of which the history of the clips doesn't tell. */
+/**
+ * Who moves or deletes a clip ends the crossfade that leads to it, of which the history of the clips doesn't tell. Nor does it tell
+ * that a crossfade stays where both of its clips move together.
+ */
 function withCrossfades(
   live: EngineProjectSnapshot,
   ops: RestorePlan["ops"],
@@ -98,14 +101,18 @@ function withCrossfades(
   to: HistoryStepBasis["before"]["clips"],
 ): RestorePlan["ops"] {
   const ended = Object.values(to).filter(
-    ({ id, audioState }) => audioState?.crossfadeToNext && from[id] && !from[id].audioState?.crossfadeToNext,
+    ({ id, audioState }) =>
+      audioState?.crossfadeToNext &&
+      from[id] &&
+      (!from[id].audioState?.crossfadeToNext || findClip(live, id)?.audioState?.crossfadeToNext),
   );
   if (ended.length === 0) return ops;
   const reached = afterOps(live, ops);
   const crossfades = ended.flatMap(({ id: clipId, audioState }) => {
     const own = findClip(reached, clipId)?.audioState;
     if (!own || own.crossfadeToNext) return [];
-    const patch = { audioState: { ...own, crossfadeToNext: audioState!.crossfadeToNext! } };
+    const crossfadeToNext = findClip(live, clipId)?.audioState?.crossfadeToNext ?? audioState!.crossfadeToNext!;
+    const patch = { audioState: { ...own, crossfadeToNext } };
     return { type: "clip.update", clipId, patch } as const;
   });
   return [...ops, ...crossfades];
