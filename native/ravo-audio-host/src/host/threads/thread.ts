@@ -3,6 +3,7 @@ import type { AudioHostError } from "@corvane/agent/audioEngine";
 import { errorMessage } from "@corvane/sound-catalog";
 import { threadFile } from "../../threadFile.ts";
 import { HostError } from "../hostError.ts";
+import { closeLibraryGate, type LibraryGate, withLibraryGate } from "./loadLibrary.ts";
 
 /** What a thread does when it is asked. Values and answers must be of kinds that can go from thread to thread. */
 export type Tasks = Record<string, (input: never, signal: AbortSignal) => unknown>;
@@ -33,12 +34,15 @@ interface ThreadOptions<News> {
  */
 export class Thread<Served extends Tasks, News = never> {
   readonly #worker: Worker;
+  readonly #libraryGate: LibraryGate;
   readonly #pending = new Map<number, PromiseWithResolvers<unknown>>();
   #lastId = 0;
   #end: string | null = null;
 
   constructor(file: URL, { onNews, onEnd, ...options }: ThreadOptions<News> = {}) {
-    this.#worker = new Worker(threadFile(file), options);
+    const { made, gate } = withLibraryGate(() => new Worker(threadFile(file), options));
+    this.#worker = made;
+    this.#libraryGate = gate;
     this.#worker.on("message", (reply: ThreadReply) => {
       if ("news" in reply) onNews?.(reply.news as News);
       else this.#settle(reply);
@@ -83,6 +87,7 @@ export class Thread<Served extends Tasks, News = never> {
   /** What it was asked for fails only once it does nothing more. */
   async stop(): Promise<void> {
     this.#end ??= "The thread was stopped.";
+    await closeLibraryGate(this.#libraryGate);
     await this.#worker.terminate();
     this.#refuseAll(this.#end);
   }

@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { availableParallelism, setPriority } from "node:os";
+import { loadLibrary } from "./loadLibrary.ts";
 
 /** As for `nice`: below 0 goes first. */
 export const SOUND_PRIORITY = -15;
@@ -46,7 +47,7 @@ let setScheduler: SetScheduler | null | undefined;
  */
 export function setRealTime(place: number | null, thread = 0): void {
   if (process.platform !== "linux" || availableParallelism() < 2) return;
-  if (setScheduler === undefined) setScheduler = loadSetScheduler();
+  if (setScheduler === undefined) setScheduler = loadLibrary(loadSetScheduler);
   setScheduler?.(thread, place === null ? SCHED_OTHER : SCHED_FIFO, [place ?? 0]);
 }
 
