@@ -74,7 +74,7 @@ export async function runEditAutomation(input: unknown, port: ProjectToolPort, o
 }
 
 /** A pad that ducks under each kick takes 512 points within some 64 bars. */
-const WAY_PAST_FULL_LANE = `A lane holds ${AUTOMATION_MAX_POINTS_PER_LANE} points at most. For more, divide the clips between the track and a copy of it, which has lanes of its own.`;
+const WAY_PAST_FULL_LANE = `A lane holds ${AUTOMATION_MAX_POINTS_PER_LANE} points at most. For more, divide the clips between the track and a copy of it, which has lanes of its own. The master can't be copied: there, give the tracks lanes instead.`;
 
 /**
  * The agent names points by the beats at which it has read them, but operations take what is there by then, such as a point that

@@ -453,6 +453,11 @@ it("says how a song goes on ducking where a lane has no room for more points", a
   expect(await create(512)).toMatchObject({ status: "success" });
   const add = { op: "add_point", laneId: "pump", point: points[512] };
   expect(await call("edit_automation", { operations: [add] })).toMatchObject(refused);
+
+  const master = { id: "master-pump", trackId: null, target: { kind: "master", param: "gain" }, points };
+  expect(await call("edit_automation", { operations: [{ op: "create_lane", lane: master }] })).toMatchObject({
+    error: { message: expect.stringContaining("The master can't be copied: there, give the tracks lanes instead") },
+  });
 });
 
 it("says that a lane for a later part of the song also changes what plays before it", async () => {
