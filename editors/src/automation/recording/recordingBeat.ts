@@ -38,5 +38,10 @@ export function followSeek(): void {
   if (latest !== last) automationRecorder.continueAt(latest, last);
 }
 
-/** The beat at which the song has stopped: by now, the playhead may be back at its start. */
-export const readStopBeat = (): number => Math.max(readEngineBeats(), latest ?? 0);
+/** The beat at which the song has stopped. By then the playhead may be back at its start, also where that lies ahead. */
+export function readStopBeat(): number {
+  const beat = readEngineBeats();
+  const { isPlaying, returnPlayheadOnStop } = transportStore.getState();
+  const hasGoneBack = !isPlaying && returnPlayheadOnStop;
+  return hasGoneBack && latest !== null ? latest : Math.max(beat, latest ?? 0);
+}

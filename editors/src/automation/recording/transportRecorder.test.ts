@@ -239,6 +239,24 @@ test("what was recorded is saved when the studio goes while the song plays, but 
   expect([1, 2.1, 7.9, 9].map((beat) => sampleAutomationValue(looped, beat))).toEqual([1, -0.5, -0.5, 1]);
 });
 
+test("a song that stops in a loop, before the place where it started, leaves the lane between them as it was", async () => {
+  const [projectId, trackId] = [testId(815_006), testId(1)];
+  await openSongWithLanes(projectId, trackId);
+  await replaceAutomationLanePoints(projectId, "volume", [{ timeBeats: 0, value: -6 }]);
+  onTestFinished(followTransportForRecording());
+  const { setTransportState } = transportStore.getState();
+  setTransportState({ isPlaying: true, currentTime: 8 });
+  setTransportState({ isPlaying: true, currentTime: 1 });
+  const held = { targetKey: "held", laneId: "volume", trackId, projectId, mode: "touch" } as const;
+  automationRecorder.ensureSession(held, lane("volume"));
+  automationRecorder.beginGesture("held", 1, -20);
+  setTransportState({ isPlaying: true, currentTime: 4 });
+  // The playhead returns to its start.
+  setTransportState({ isPlaying: false, currentTime: 8 });
+  await finishAutomationRecording();
+  expect([3, 5, 7].map((beat) => sampleAutomationValue(lane("volume"), beat))).toEqual([-20, -6, -6]);
+});
+
 test("a track or lane that is deleted while the song plays comes back with what was recorded until then", async () => {
   await openPage();
   const projectId = testId(815_005);
