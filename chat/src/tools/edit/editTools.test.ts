@@ -1588,16 +1588,26 @@ it("leaves an instrument alone that the user has chosen since it looked, until i
 });
 
 it.each([
-  ["Sub Bass", "synth"],
-  ["Tr808", "drums"],
-])("gives %s its own level on a track whose sampler was turned down", async (instrumentId, deviceKind) => {
-  vi.spyOn(instrumentInstallService, "isInstalled").mockReturnValue(true);
-  const context = { clientContext: { installedPresetIds: ["Tr808:default"] } };
-  const updates = { deviceKind: "sampler", instrumentId: "Flute", instrumentSource: { levelDb: -11 } } as const;
-  await userEdits({ type: "track.update", trackId: SYNTH, updates });
-  expect(await device([{ op: "assign", instrumentId }], context)).toMatchObject({ status: "success" });
-  expect(trackOf(SYNTH)).toMatchObject({ deviceKind, instrumentSource: { levelDb: 0 } });
-});
+  ["Sub Bass", "synth", "levelDb -11"],
+  ["Tr808", "drums", "levelDb -11, tone 0.25"],
+])(
+  "gives %s its own level on a track whose sampler was turned down, and says what that was",
+  async (instrumentId, deviceKind, lost) => {
+    vi.spyOn(instrumentInstallService, "isInstalled").mockReturnValue(true);
+    const context = { clientContext: { installedPresetIds: ["Tr808:default"] } };
+    const updates = {
+      deviceKind: "sampler",
+      instrumentId: "Flute",
+      presetId: "Flute:default",
+      instrumentSource: { levelDb: -11, tone: 0.25 },
+    } as const;
+    await userEdits({ type: "track.update", trackId: SYNTH, updates });
+    expect(await device([{ op: "assign", instrumentId }], context)).toMatchObject({
+      data: { warnings: [`Gone with the former instrument, and to be set again if that one comes back: ${lost}.`] },
+    });
+    expect(trackOf(SYNTH)).toMatchObject({ deviceKind, instrumentSource: { levelDb: 0 } });
+  },
+);
 
 it("says what another instrument has taken along of the former sound, and which of its lanes go on", async () => {
   vi.spyOn(instrumentInstallService, "isInstalled").mockReturnValue(true);

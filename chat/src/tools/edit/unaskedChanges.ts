@@ -14,7 +14,13 @@ import {
   type OperationOf,
   type ProjectOperation,
 } from "@corvane/project-ops";
-import { type AutomationPoint, type AutomationTarget, normalizeTrackInstrumentSource } from "@corvane/sound-catalog";
+import {
+  type AutomationPoint,
+  type AutomationTarget,
+  INSTRUMENT_MACRO_FIELDS,
+  INSTRUMENT_MACRO_KEYS,
+  normalizeTrackInstrumentSource,
+} from "@corvane/sound-catalog";
 import { countHeldNotes, countPlayedNotes } from "./overfullTracks.ts";
 import { silencedClips } from "./silencedClips.ts";
 import { laneKey, lanesWithPointsWhere, movingLanes } from "./unheardValues.ts";
@@ -504,11 +510,22 @@ function changedSound(trackId: string, after: State, before: State): string[] {
   const isChanged = isSynth && isInstrumentSourceModified({ deviceKind: "synth", presetId, instrumentSource });
   const { samplerSample: sample } = instrumentSource;
   const isSampleGone = sample && !track.instrumentSource?.samplerSample;
+  const present = normalizeTrackInstrumentSource(track.instrumentSource);
+  // Only another kind of instrument gets its own.
+  const isOfOtherKind = !isSynth && trackDeviceKind(track) !== trackDeviceKind(former);
+  const lost = INSTRUMENT_MACRO_KEYS.flatMap((key) => {
+    const value = instrumentSource[key];
+    const isLost = isOfOtherKind && value !== INSTRUMENT_MACRO_FIELDS[key].default && value !== present[key];
+    return isLost ? `${key} ${toShortNumber(value)}` : [];
+  });
   const moved = movingLanes(after).flatMap((lane) =>
     lane.trackId === trackId && lane.target.kind === "instrument" ? `${lane.target.param} (lane "${lane.id}")` : [],
   );
   return [
     ...(isChanged ? ["Whatever was changed in the former sound is gone, and only undo brings it back."] : []),
+    ...(lost.length > 0
+      ? [`Gone with the former instrument, and to be set again if that one comes back: ${lost.join(", ")}.`]
+      : []),
     ...(isSampleGone ? [`The user's sample "${sample.label}" is gone, and only undo brings it back.`] : []),
     ...(moved.length > 0 ? [`The former sound's automation goes on and moves the new one: ${moved.join(", ")}.`] : []),
   ];
