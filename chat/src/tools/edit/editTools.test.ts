@@ -515,6 +515,27 @@ it("says that a clip was put behind a fade-out, where nothing is heard", async (
   });
 });
 
+it("says that notes were written behind a fade-out, but not that those there have changed", async () => {
+  const names = { trackName: "Track 1", clipName: "Song" };
+  await call("edit_arrangement", { operations: [{ op: "create", ...names, startBeat: 96, lengthBeats: 8 }] });
+  const points = [0, -70].map((value, index) => ({ timeBeats: 100 + 4 * index, value }));
+  const lane = { id: "fade", trackId: null, target: { kind: "master", param: "gain" }, points };
+  await call("edit_automation", { operations: [{ op: "create_lane", lane }] });
+  const write = async (...lines: string[]) => {
+    const { baseSnapshot } = (await call("inspect_clip", { ...names, includeRavoscript: true })).data;
+    const operations = [{ op: "replace_all", text: lines.join("\n") }];
+    return (await call("edit_ravoscript", { ...names, baseSnapshot, operations })).data;
+  };
+  expect(await write("N: C4 @1:1 → 1", "N: C4 @2:4 → 1")).not.toHaveProperty("warnings");
+  expect(await write("N: C4 @1:1 → 1", "N: C4 @3:1 → 1", "N: E4 @3:2 → 1")).toMatchObject({
+    warnings: [
+      expect.stringContaining("has grown"),
+      expect.stringMatching(/^Lane "fade" is silent where 2 of the new/),
+    ],
+  });
+  expect(await write("N: D4 @1:1 → 1", "N: D4 @3:1 → 1", "N: F4 @3:2 → 1")).not.toHaveProperty("warnings");
+});
+
 it("says which lane keeps a value from changing", async () => {
   await call("inspect_automation", { includePoints: true });
   const { data } = await call("edit_tracks", { operations: [{ op: "update", trackName: "Track 1", volumeDb: -12 }] });

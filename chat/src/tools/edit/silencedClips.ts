@@ -23,7 +23,10 @@ export function silencedClips(
   });
 }
 
-function isSilentIn(lane: AutomationLaneRecord, { trackId, startBeat, lengthBeats }: ClipRecord): boolean {
+export function isSilentIn(
+  lane: AutomationLaneRecord,
+  { trackId, startBeat, lengthBeats }: Pick<ClipRecord, "trackId" | "startBeat" | "lengthBeats">,
+): boolean {
   const { target } = lane;
   const isLevel =
     target.kind === "master" || (target.kind === "track" && target.param === "volume" && target.trackId === trackId);

@@ -3,8 +3,15 @@
 import type { MidiMutationResultData } from "@corvane/agent-contracts";
 import { beatsToBarBeat, parseRavoScript } from "@corvane/midi-shared";
 import type { ProjectMutationReceipt } from "@corvane/page/project/core";
-import { type ClipRecord, decodeEntityVersion, type EntityVersion, type TrackRecord } from "@corvane/project-ops";
+import {
+  type AutomationLaneRecord,
+  type ClipRecord,
+  decodeEntityVersion,
+  type EntityVersion,
+  type TrackRecord,
+} from "@corvane/project-ops";
 import { pickDefined } from "@corvane/sound-catalog";
+import { isSilentIn } from "../edit/silencedClips.ts";
 import { mintBaseSnapshot } from "./baseSnapshots.ts";
 import { changedSongBars, isHeardIn, notesByText } from "./changedBars.ts";
 import { MUTATION_ALREADY_COMMITTED_MESSAGE } from "./midiMutationError.ts";
@@ -26,6 +33,7 @@ interface CommittedClipEdit {
   readonly track: Pick<TrackRecord, "name" | "muted">;
   /** Others are soloed, and this track isn't. */
   readonly isOutsideSolo: boolean;
+  readonly lanes: readonly AutomationLaneRecord[];
   readonly after: string;
   readonly lengthBeats: number;
   /** Notes that the clip can't hold beside others of their pitch. */
@@ -63,6 +71,7 @@ export async function committedMidiResult(tool: MidiEditTool, edit: CommittedCli
     ...(changedBars === "none"
       ? ["The changed notes lie outside the clip's edges and make no sound."]
       : unheardText(edited, clip.ravoscript, meter)),
+    ...edit.lanes.flatMap((lane) => silencedText(lane, clip, edited, meter)),
     ...(parseRavoScript(after, meter).chords.length > 0 ? [SILENT_CHORDS] : []),
   ];
   const result = {
@@ -103,6 +112,22 @@ function unheardText(edited: ClipRecord, before: string, meter: string): readonl
     `Not heard: ${unheardCount} of ${written.length} new or changed notes. The clip plays its text ${inText} alone, which is ${inSong} in the song. That is right for notes of a part that was cut off before.`,
   ];
 }
+
+/** Such as a verse that is written behind the fade-out. Notes that only change where it was silent before are no news. */
+function silencedText(lane: AutomationLaneRecord, before: ClipRecord, after: ClipRecord, meter: string): string[] {
+  const [was, is] = [before, after].map(({ ravoscript }) => notesByText(ravoscript, meter)) as [NoteMap, NoteMap];
+  const countIn = (clip: ClipRecord, notes: NoteMap, others: NoteMap) =>
+    [...notes].filter(([text, note]) => {
+      if (others.has(text) || !isHeardIn(clip, note)) return false;
+      const startBeat = clip.startBeat + note.startBeats - clip.contentOffsetBeats;
+      return isSilentIn(lane, { trackId: clip.trackId, startBeat, lengthBeats: note.durationBeats });
+    }).length;
+  const count = countIn(after, is, was) - countIn(before, was, is);
+  if (count <= 0) return [];
+  return [`Lane "${lane.id}" is silent where ${count} of the new notes lie, so they aren't heard: edit its points.`];
+}
+
+type NoteMap = ReturnType<typeof notesByText>;
 
 const leftOutText = (count: number): string =>
   `${count === 1 ? "1 note was" : `${count} notes were`} left out: another of the same pitch begins at the same time, or right after.`;

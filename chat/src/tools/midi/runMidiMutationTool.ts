@@ -108,6 +108,7 @@ export async function runMidiMutationTool(
       clip,
       track,
       isOutsideSolo: !track.solo && state.tracks.some(({ solo }) => solo),
+      lanes: state.automationLanes ?? [],
       meter,
       after,
       lengthBeats: operation.lengthBeats,
