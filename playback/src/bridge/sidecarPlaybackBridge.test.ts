@@ -7,6 +7,7 @@ import { expect, it, vi } from "vitest";
 import { MockSidecarTransport, type PageRequest } from "../host/index.ts";
 import { fetchInstalledSampleShape } from "../library/index.ts";
 import { beginProjectSwitchReset, getPlaybackBridge } from "../player/index.ts";
+import { sampleBufferRegistry } from "../sampler/hostSamples/sampleBufferRegistry.ts";
 import { instrumentOf } from "../sampler/testing/instrument.ts";
 import { startHostWithPlanFiles } from "./testing/hostWithPlanFiles.ts";
 import { startStudio } from "./testing/studioOnHost.ts";
@@ -100,6 +101,20 @@ it("plays a sampler from the song and by hand, also after a stop", async () => {
   player.monitorNotes.noteOff(KEYS, 60);
   await isLoud(false);
   expect(failures).toEqual([]);
+});
+
+it("says nothing of an instrument that still loads when its project is left", async () => {
+  vi.mocked(fetchInstalledSampleShape).mockResolvedValue({ length: 48_000, sampleRate: 48_000 });
+  vi.spyOn(pageLogger, "info").mockImplementation(() => {});
+  await instrumentOf([{ keyLow: 0, keyHigh: 127 }]);
+  const { player, bridge } = await startSong([testTrack(1, { presetId: "Test:default" })], CLIPS);
+  player.instrumentLoadFailureHandler = vi.fn();
+  player.dropInstrument(KEYS);
+  sampleBufferRegistry.invalidate();
+  const loaded = player.prepareTrack(KEYS, "Test:default");
+  await bridge.resetForProjectSwitch();
+  await loaded;
+  expect(player.instrumentLoadFailureHandler).not.toHaveBeenCalled();
 });
 
 it("starts an engine that stands without silencing anything first, and at the time that it is given", async () => {

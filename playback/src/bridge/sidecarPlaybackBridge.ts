@@ -309,6 +309,8 @@ export class SidecarPlaybackBridge implements PlaybackBridge {
     await planInstaller.clearHostPlan();
     // Samples that are still on their way belong to the old project, too.
     sampleSession.beginNewSession();
+    // An instrument that waits for some of them hasn't failed.
+    state.player?.clearSidecarSamplerTracks();
     if (client.isStarted()) {
       await sampleSession.unregisterSessionAssets();
       await commandBatch.sendAndAwait(
