@@ -84,6 +84,12 @@ it.each<[string, ProjectOperation, ProjectOperation[], string?]>([
   ["points that others have drawn over", draw(0, 0.1, 0.2), [draw(0, 0.8), draw(0, 0.8, 0.9)], "automation Track"],
   ["no points beside which others have drawn", draw(0, 0.1, 0.2), [draw(0.5)]],
   [
+    "points that were recorded over one that others have moved",
+    { type: "automation.points.replace", laneId, points: pointsOf(0, 0.1, 0.2).slice(1) },
+    [draw(0.5)],
+    "automation Track",
+  ],
+  [
     "new automation where others have drawn theirs as well",
     newLane(51, -3, -10, -5),
     [newLane(52, 0), { type: "automation.points.replace", laneId: testId(52), points: pointsOf(0, -20, -30) }],
