@@ -515,6 +515,26 @@ it("says that a clip was put behind a fade-out, where nothing is heard", async (
   });
 });
 
+it("says that a copy lies on a muted track, or outside the solo, but not that a clip there was cut", async () => {
+  const names = { trackName: "Track 1", clipName: "Clip 1" };
+  const run = async (input: object) => {
+    const { version } = (await call("inspect_clip", names)).data;
+    const operations = [{ ...names, expectedVersion: version, ...input }];
+    return (await call("edit_arrangement", { operations })).data;
+  };
+  const set = (updates: object) => call("edit_tracks", { operations: [{ op: "update", ...updates }] });
+  await set({ trackName: "Track 1", muted: true });
+  expect(await run({ op: "duplicate", startBeat: 200, name: "Again" })).toMatchObject({
+    warnings: expect.arrayContaining(['Not heard, as "Track 1" is muted: "Again".']),
+  });
+  expect(JSON.stringify(await run({ op: "split", splitBeat: 2 }))).not.toContain("Not heard");
+  await set({ trackName: "Track 1", muted: false });
+  await set({ trackName: "Track 3", solo: true });
+  expect(await run({ op: "duplicate", startBeat: 240, name: "Once more" })).toMatchObject({
+    warnings: expect.arrayContaining(['Not heard, as another track than "Track 1" is soloed: "Once more".']),
+  });
+});
+
 it("says that notes were written behind a fade-out, but not that those there have changed", async () => {
   const names = { trackName: "Track 1", clipName: "Song" };
   await call("edit_arrangement", { operations: [{ op: "create", ...names, startBeat: 96, lengthBeats: 8 }] });

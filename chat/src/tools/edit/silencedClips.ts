@@ -4,9 +4,12 @@ import { type AutomationLaneRecord, type ClipRecord, type EngineProjectSnapshot,
 
 const SILENT_DB = -70;
 
-/** Clips that an edit has put where a lane is silent, such as behind the fade-out at the end of the song. */
+/**
+ * Clips that an edit has put where nothing is heard: on a track that is muted, or where a lane is silent, such as behind the
+ * fade-out at the end of the song.
+ */
 export function silencedClips(
-  { affected }: ProjectMutationReceipt,
+  { affected, ops }: ProjectMutationReceipt,
   after: EngineProjectSnapshot,
   before: EngineProjectSnapshot,
 ): string[] {
@@ -15,13 +18,25 @@ export function silencedClips(
     const stayed = clip && clip.startBeat === earlier?.startBeat && clip.trackId === earlier.trackId;
     return clip && !stayed ? [clip] : [];
   });
-  return (after.automationLanes ?? []).flatMap((lane) => {
-    const [first, ...others] = placed.filter((clip) => isSilentIn(lane, clip));
-    if (!first) return [];
-    const more = others.length > 0 ? ` and ${others.length} more` : "";
-    return `Lane "${lane.id}" is silent where "${first.name}"${more} now lies, so nothing is heard there: edit its points.`;
+  const bySplit = new Set(ops.flatMap((op) => (op.type === "clip.split" ? [op.createdClipId] : [])));
+  const arrived = placed.filter(({ id, trackId }) => !bySplit.has(id) && findClip(before, id)?.trackId !== trackId);
+  const isAnySoloed = after.tracks.some(({ solo }) => solo);
+  const inTracks = after.tracks.flatMap(({ id, name, muted, solo }) => {
+    const clips = namesOf(arrived.filter(({ trackId }) => trackId === id));
+    if (!clips || !(muted || (isAnySoloed && !solo))) return [];
+    return `Not heard, as ${muted ? `"${name}" is muted` : `another track than "${name}" is soloed`}: ${clips}.`;
   });
+  const inLanes = (after.automationLanes ?? []).flatMap((lane) => {
+    const clips = namesOf(placed.filter((clip) => isSilentIn(lane, clip)));
+    return clips
+      ? `Lane "${lane.id}" is silent where ${clips} now lies, so nothing is heard there: edit its points.`
+      : [];
+  });
+  return [...inTracks, ...inLanes];
 }
+
+const namesOf = ([first, ...others]: readonly ClipRecord[]): string | undefined =>
+  first && `"${first.name}"${others.length > 0 ? ` and ${others.length} more` : ""}`;
 
 export function isSilentIn(
   lane: AutomationLaneRecord,

@@ -92,6 +92,6 @@ export async function commitAgentAudioClip(clip: AgentAudioClip): Promise<Commit
   const automated = automationOfNewClips(receipt, stateAfterCommit(port, state), state);
   return {
     ...committed,
-    warnings: [...tellNewPlace(found), ...automated.map((message) => ({ code: "AUTOMATION_THERE", message }))],
+    warnings: [...tellNewPlace(found), ...automated.map((message) => ({ code: "HEARD_OTHERWISE", message }))],
   };
 }

@@ -94,7 +94,7 @@ export async function commitAgentMidiTake(take: AgentMidiTake): Promise<Committe
   const warnings = [
     ...tellNewPlace(found, Boolean(target.clipId && !clip)),
     ...overfullTracks(receipt, after).map((message) => ({ code: "TOO_MANY_NOTES", message })),
-    ...silencedClips(receipt, after, state).map((message) => ({ code: "AUTOMATION_THERE", message })),
+    ...silencedClips(receipt, after, state).map((message) => ({ code: "HEARD_OTHERWISE", message })),
     ...changedNotes.map((message) => ({ code: "NOTES_CHANGED", message })),
   ];
   return { ...committed, warnings };
