@@ -158,6 +158,10 @@ it("tries a plan that fails once more from nothing, then says why", async () => 
     playbackReadiness: "error",
     audioEngineHealth: { tone: "error", title: "Playback could not start", detail: "Too many notes." },
   });
+  requestForcedWire();
+  plan.mockResolvedValue({ ok: false, reason: "ENOSPC: no space left on device, write" });
+  expect(await prepare()).toBe(false);
+  expect(transportStore.getState().audioEngineHealth?.detail).toMatch(/^Your disk is full\. Make room/);
 });
 
 it("starts one engine for all who need it, and says when there is none", async () => {

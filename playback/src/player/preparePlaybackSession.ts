@@ -1,4 +1,5 @@
 import type { AppView } from "@corvane/page/appState";
+import { saysDiskIsFull } from "@corvane/page/log";
 import { getWorkingAppView } from "@corvane/page/project/core";
 import type { BridgeResult, MultiTrackPlayer, PlaybackBridge } from "../bridge/index.ts";
 import {
@@ -128,7 +129,8 @@ function hasCurrentPlan(bridge: PlaybackBridge, { store, notesMode: playbackPlan
 }
 
 /** A song that plays goes on as it was. */
-function tellOfFailure({ player, owners }: SongToPrepare, reason: string): void {
+function tellOfFailure({ player, owners }: SongToPrepare, refusal: string): void {
+  const reason = saysDiskIsFull(refusal) ? "Your disk is full. Make room on it, then try again." : refusal;
   const { setAudioEngineHealth, setPlaybackReadiness } = owners.transport();
   const failed: EngineHealth = { tone: "error", title: PLAYBACK_START_FAILED_TITLE, detail: reason };
   if (player.isPlaying) {
