@@ -38,6 +38,8 @@ export function silencedClips(
 const namesOf = ([first, ...others]: readonly ClipRecord[]): string | undefined =>
   first && `"${first.name}"${others.length > 0 ? ` and ${others.length} more` : ""}`;
 
+export const hasSilence = ({ points }: AutomationLaneRecord): boolean => points.some(({ value }) => value <= SILENT_DB);
+
 export function isSilentIn(
   lane: AutomationLaneRecord,
   { trackId, startBeat, lengthBeats }: Pick<ClipRecord, "trackId" | "startBeat" | "lengthBeats">,

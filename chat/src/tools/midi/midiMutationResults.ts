@@ -11,7 +11,7 @@ import {
   type TrackRecord,
 } from "@corvane/project-ops";
 import { pickDefined } from "@corvane/sound-catalog";
-import { isSilentIn } from "../edit/silencedClips.ts";
+import { hasSilence, isSilentIn } from "../edit/silencedClips.ts";
 import { mintBaseSnapshot } from "./baseSnapshots.ts";
 import { changedSongBars, isHeardIn, notesByText } from "./changedBars.ts";
 import { MUTATION_ALREADY_COMMITTED_MESSAGE } from "./midiMutationError.ts";
@@ -71,7 +71,7 @@ export async function committedMidiResult(tool: MidiEditTool, edit: CommittedCli
     ...(changedBars === "none"
       ? ["The changed notes lie outside the clip's edges and make no sound."]
       : unheardText(edited, clip.ravoscript, meter)),
-    ...edit.lanes.flatMap((lane) => silencedText(lane, clip, edited, meter)),
+    ...silencedText(edit.lanes, clip, edited, meter),
     ...(parseRavoScript(after, meter).chords.length > 0 ? [SILENT_CHORDS] : []),
   ];
   const result = {
@@ -114,20 +114,29 @@ function unheardText(edited: ClipRecord, before: string, meter: string): readonl
 }
 
 /** Such as a verse that is written behind the fade-out. Notes that only change where it was silent before are no news. */
-function silencedText(lane: AutomationLaneRecord, before: ClipRecord, after: ClipRecord, meter: string): string[] {
-  const [was, is] = [before, after].map(({ ravoscript }) => notesByText(ravoscript, meter)) as [NoteMap, NoteMap];
-  const countIn = (clip: ClipRecord, notes: NoteMap, others: NoteMap) =>
-    [...notes].filter(([text, note]) => {
-      if (others.has(text) || !isHeardIn(clip, note)) return false;
-      const startBeat = clip.startBeat + note.startBeats - clip.contentOffsetBeats;
-      return isSilentIn(lane, { trackId: clip.trackId, startBeat, lengthBeats: note.durationBeats });
-    }).length;
-  const count = countIn(after, is, was) - countIn(before, was, is);
-  if (count <= 0) return [];
-  return [`Lane "${lane.id}" is silent where ${count} of the new notes lie, so they aren't heard: edit its points.`];
+function silencedText(
+  lanes: readonly AutomationLaneRecord[],
+  before: ClipRecord,
+  after: ClipRecord,
+  meter: string,
+): readonly string[] {
+  const silencing = lanes.filter(hasSilence);
+  if (silencing.length === 0) return [];
+  const [was, is] = [notesByText(before.ravoscript, meter), notesByText(after.ravoscript, meter)];
+  const placesOf = (clip: ClipRecord, notes: typeof is, others: typeof is) =>
+    [...notes]
+      .filter(([text, note]) => !others.has(text) && isHeardIn(clip, note))
+      .map(([, { startBeats, durationBeats: lengthBeats }]) => {
+        return { trackId: clip.trackId, startBeat: clip.startBeat + startBeats - clip.contentOffsetBeats, lengthBeats };
+      });
+  const [added, removed] = [placesOf(after, is, was), placesOf(before, was, is)];
+  return silencing.flatMap((lane) => {
+    const countIn = (places: typeof added) => places.filter((place) => isSilentIn(lane, place)).length;
+    const count = countIn(added) - countIn(removed);
+    if (count <= 0) return [];
+    return `Lane "${lane.id}" is silent where ${count} of the new notes lie, so they aren't heard: edit its points.`;
+  });
 }
-
-type NoteMap = ReturnType<typeof notesByText>;
 
 const leftOutText = (count: number): string =>
   `${count === 1 ? "1 note was" : `${count} notes were`} left out: another of the same pitch begins at the same time, or right after.`;
