@@ -484,6 +484,15 @@ it("pays for a sound only when it has a place, and puts it there once", async ()
   });
 });
 
+it("says how long a generated sound is that has died away before its time", async () => {
+  const sampleOf = (durationSeconds: number) =>
+    call("generate_audio", { trackName: "Voice", request: { kind: "sample", prompt: "A crash", durationSeconds } });
+  expect(await sampleOf(3)).toMatchObject({
+    data: { warnings: [expect.stringMatching(/^It is 1 seconds? long, .* 3:/)] },
+  });
+  expect((await sampleOf(1)).data).not.toHaveProperty("warnings");
+});
+
 it("begins a loop with a bar also behind a sound that ends within one", async () => {
   const request = { kind: "sample", prompt: "A tone", durationSeconds: 1 };
   await call("generate_audio", { trackName: "Voice", request });

@@ -84,6 +84,7 @@ export async function runGenerateAudio(
       const warnings = [
         ...warnOfNewPlace(receipt, target),
         ...warnOfNewTempo(request, port),
+        ...warnOfLength(receipt, request),
         ...automationOfNewClips(receipt, stateAfterCommit(port, before), before),
       ];
       return { ...describe(receipt), ...(warnings.length > 0 && { warnings }) };
@@ -119,6 +120,15 @@ function warnOfNewTempo(
   return [
     `It was made for ${tempoBpm} BPM, and the song has ${now} by now: it doesn't fit the bars. Delete it, and generate it anew.`,
   ];
+}
+
+/** A crash has died away before its time is over. Who lets a sound end on a beat has to know its true length. */
+function warnOfLength({ ops }: ProjectMutationReceipt, request: AudioTrackGenerationRequest): readonly string[] {
+  const clip = ops.find((operation) => operation.type === "clip.create")?.clip;
+  const seconds = clip?.audioState?.sourceDurationSeconds;
+  if (request.kind !== "sample" || seconds === undefined || request.durationSeconds - seconds < 0.1) return [];
+  const length = `${+seconds.toFixed(2)} seconds long, and not ${request.durationSeconds}`;
+  return [`It is ${length}: the silence around it is left out. If it is to end at a certain beat, move it.`];
 }
 
 function namesOfNewClip({ ops }: ProjectMutationReceipt, port: ProjectToolPort): object {
