@@ -39,10 +39,12 @@ const BLOCK_FRAMES = 1 << 16;
 
 /** Decoded in addition, since decoders drop a little of the sound where a file is cut off. */
 const SPARE_SECONDS = 1;
+/** A title in the form of MP3 files, which some programs put behind the sound of FLAC files, too. */
+const ID3V1_BYTES = 128;
 
 /** Decodes a FLAC, Ogg or MP3 file, as far as the seconds asked for need it. */
 export async function openCompressedSound(path: string, maxSeconds: number): Promise<SoundSource> {
-  const content = await readFile(path);
+  const content = withoutFlacTitle(await readFile(path));
   const file = withRoomBehindParts(content, tagBytes(dataOf(content)));
   const layout = readLayout(dataOf(file), maxSeconds + SPARE_SECONDS);
   const { sampleRate, neededBytes } = layout;
@@ -109,6 +111,13 @@ async function soundOfParts(
 
 function dataOf(file: Buffer): DataView {
   return new DataView(file.buffer, file.byteOffset, file.length);
+}
+
+/** The decoder takes such a title for the end of the last frame, and drops both. */
+function withoutFlacTitle(file: Buffer<ArrayBuffer>): Buffer<ArrayBuffer> {
+  const data = dataOf(file);
+  const hasTitle = startsWith(data, file.length - ID3V1_BYTES, "TAG") && startsWith(data, tagBytes(data), "fLaC");
+  return hasTitle ? file.subarray(0, -ID3V1_BYTES) : file;
 }
 
 function readLayout(data: DataView, maxSeconds: number): CompressedLayout {

@@ -1,9 +1,7 @@
-import { type CompressedLayout, startsWith } from "./compressedLayout.ts";
+import type { CompressedLayout } from "./compressedLayout.ts";
 
 /** More than any frame needs. */
 const MAX_FRAME_BYTES = 1 << 18;
-/** A title in the form of MP3 files, which some programs put behind the sound. */
-const ID3V1_BYTES = 128;
 
 /** `at` is where the content of the STREAMINFO block begins. */
 export function readFlacLayout(data: DataView, at: number): CompressedLayout {
@@ -25,7 +23,7 @@ export function readFlacLayout(data: DataView, at: number): CompressedLayout {
  * there back to the frame's start it comes to nothing.
  */
 function endsWithFrame(data: DataView): boolean {
-  const end = data.byteLength - (startsWith(data, data.byteLength - ID3V1_BYTES, "TAG") ? ID3V1_BYTES : 0);
+  const end = data.byteLength;
   let sum = 0;
   for (let at = end - 1; at >= Math.max(0, end - MAX_FRAME_BYTES); at--) {
     for (let bit = 0; bit < 8; bit++) sum = sum & 1 ? ((sum ^ 0x8005) >> 1) | 0x8000 : sum >> 1;

@@ -196,6 +196,15 @@ test.each([
 });
 
 const flac = readFileSync(TONE_FILES[0]);
+test.each([
+  ["a FLAC file", flac],
+  ["one that doesn't say its length", endless],
+])("%s is whole also when a title follows its sound", async (_, file) => {
+  const { frameCount } = await openSoundFile(testFile(flac));
+  const titled = testFile(bytes(file, "TAG", new Uint8Array(125)));
+  expect(await openSoundFile(titled)).toMatchObject({ frameCount, isCutOff: false });
+});
+
 test.each<[string, Uint8Array, string, RegExp]>([
   ["an empty file", bytes(), "decode_failed", /wasn't copied/],
   ["a text", bytes("This is no sound, but it is long enough to be one."), "decode_failed", /no sound file/],
