@@ -501,8 +501,8 @@ it("says that a lane for a later part of the song also changes what plays before
   expect((await setEnabled(true)).data).not.toHaveProperty("warnings");
 });
 
-it("says that a clip was put behind a fade-out, where nothing is heard", async () => {
-  const points = [0, -70].map((value, index) => ({ timeBeats: 100 + 4 * index, value }));
+it.each([-70, -50])("says that a clip was put behind a fade-out to %i dB, where nothing is heard", async (end) => {
+  const points = [0, end].map((value, index) => ({ timeBeats: 100 + 4 * index, value }));
   const lane = { id: "fade", trackId: null, target: { kind: "master", param: "gain" }, points };
   await call("edit_automation", { operations: [{ op: "create_lane", lane }] });
   const create = async (clipName: string, startBeat: number) => {

@@ -2,7 +2,8 @@ import { isLaneEnabled } from "@corvane/editors/automation";
 import type { ProjectMutationReceipt } from "@corvane/page/project/core";
 import { type AutomationLaneRecord, type ClipRecord, type EngineProjectSnapshot, findClip } from "@corvane/project-ops";
 
-const SILENT_DB = -70;
+/** Nothing is left to the ear, though a lane goes on to -70: fade-outs are often drawn to -60, or not quite down to the bottom. */
+const SILENT_DB = -40;
 
 /**
  * Clips that an edit has put where nothing is heard: on a track that is muted, or where a lane is silent, such as behind the
