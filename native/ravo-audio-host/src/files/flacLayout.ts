@@ -1,4 +1,5 @@
 import type { CompressedLayout } from "./compressedLayout.ts";
+import { damaged } from "./soundFileError.ts";
 
 /** More than any frame needs. */
 const MAX_FRAME_BYTES = 1 << 18;
@@ -8,8 +9,12 @@ export function readFlacLayout(data: DataView, at: number): CompressedLayout {
   // 20 bits for the rate, 3 for the channels, 5 for the bits of a sample, 36 for the frames.
   const packed = data.getBigUint64(at + 10);
   const frameCount = Number(packed & 0xf_ffff_ffffn);
+  const channels = Number((packed >> 41n) & 7n) + 1;
+  // What two channels differ by needs one bit more than they do, for which the decoder has no room: it would give noise.
+  const bits = Number((packed >> 36n) & 31n) + 1;
+  if (channels === 2 && bits === 32) throw damaged("A FLAC file in stereo with 32 bits can't be read.");
   return {
-    channels: Number((packed >> 41n) & 7n) + 1,
+    channels,
     sampleRate: Number(packed >> 44n),
     frameCount,
     isExact: frameCount > 0,

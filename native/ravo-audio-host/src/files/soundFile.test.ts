@@ -227,6 +227,12 @@ test.each<[string, Uint8Array, string, RegExp]>([
   ["an AIFF file of another codec", aiff(2, 16, 4, whole(2), "ima4"), "unsupported_format", /compressed/],
   ["a FLAC file that was cut off", flac.subarray(0, 3000), "decode_failed", /ends before its sound/],
   ["a FLAC file with a wrong byte", flac.with(3000, flac[3000] ^ 255), "decode_failed", /ends before its sound/],
+  [
+    "a FLAC file in stereo with 32 bits",
+    flac.with(20, flac[20] | 1).with(21, flac[21] | 0xf0),
+    "decode_failed",
+    /32 bits/,
+  ],
   ["a FLAC file that claims to last for days", flac.with(21, flac[21] | 15), "too_large", /too long/],
   ["the first bytes of an Ogg file", readFileSync(TONE_FILES[2]).subarray(0, 40), "decode_failed", /./],
 ])("%s ends in a clear error", async (_, content, code, message) => {
