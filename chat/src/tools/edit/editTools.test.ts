@@ -515,7 +515,7 @@ it.each([-70, -50])("says that a clip was put behind a fade-out to %i dB, where 
   });
 });
 
-it("says that a copy lies on a muted track, or outside the solo, but not that a clip there was cut", async () => {
+it("says that a copy lies on a track that is muted, turned down or outside the solo, but not that a clip there was cut", async () => {
   const names = { trackName: "Track 1", clipName: "Clip 1" };
   const run = async (input: object) => {
     const { version } = (await call("inspect_clip", names)).data;
@@ -532,6 +532,11 @@ it("says that a copy lies on a muted track, or outside the solo, but not that a 
   await set({ trackName: "Track 3", solo: true });
   expect(await run({ op: "duplicate", startBeat: 240, name: "Once more" })).toMatchObject({
     warnings: expect.arrayContaining(['Not heard, as another track than "Track 1" is soloed: "Once more".']),
+  });
+  await set({ trackName: "Track 3", solo: false, volumeDb: -70 });
+  const created = { trackName: "Track 3", clipName: "Down", startBeat: 280, lengthBeats: 4 };
+  expect(await call("edit_arrangement", { operations: [{ op: "create", ...created }] })).toMatchObject({
+    data: { warnings: ['Not heard, as the fader of "Track 3" is all the way down: "Down".'] },
   });
 });
 

@@ -1,13 +1,19 @@
 import { isLaneEnabled } from "@corvane/editors/automation";
 import type { ProjectMutationReceipt } from "@corvane/page/project/core";
-import { type AutomationLaneRecord, type ClipRecord, type EngineProjectSnapshot, findClip } from "@corvane/project-ops";
+import {
+  type AutomationLaneRecord,
+  type ClipRecord,
+  type EngineProjectSnapshot,
+  findClip,
+  type TrackRecord,
+} from "@corvane/project-ops";
 
 /** Nothing is left to the ear, though a lane goes on to -70: fade-outs are often drawn to -60, or not quite down to the bottom. */
 const SILENT_DB = -40;
 
 /**
- * Clips that an edit has put where nothing is heard: on a track that is muted, or where a lane is silent, such as behind the
- * fade-out at the end of the song.
+ * Clips that an edit has put where nothing is heard: on a track that is muted or turned down, or where a lane is silent, such as
+ * behind the fade-out at the end of the song.
  */
 export function silencedClips(
   { affected, ops }: ProjectMutationReceipt,
@@ -22,10 +28,13 @@ export function silencedClips(
   const bySplit = new Set(ops.flatMap((op) => (op.type === "clip.split" ? [op.createdClipId] : [])));
   const arrived = placed.filter(({ id, trackId }) => !bySplit.has(id) && findClip(before, id)?.trackId !== trackId);
   const isAnySoloed = after.tracks.some(({ solo }) => solo);
-  const inTracks = after.tracks.flatMap(({ id, name, muted, solo }) => {
+  const inTracks = after.tracks.flatMap((track) => {
+    const { id, name, muted, solo } = track;
     const clips = namesOf(arrived.filter(({ trackId }) => trackId === id));
-    if (!clips || !(muted || (isAnySoloed && !solo))) return [];
-    return `Not heard, as ${muted ? `"${name}" is muted` : `another track than "${name}" is soloed`}: ${clips}.`;
+    if (!clips) return [];
+    if (muted) return `Not heard, as "${name}" is muted: ${clips}.`;
+    if (isAnySoloed && !solo) return `Not heard, as another track than "${name}" is soloed: ${clips}.`;
+    return isFaderDown(track, after) ? `Not heard, as the fader of "${name}" is all the way down: ${clips}.` : [];
   });
   const inLanes = (after.automationLanes ?? []).flatMap((lane) => {
     const clips = namesOf(placed.filter((clip) => isSilentIn(lane, clip)));
@@ -38,6 +47,16 @@ export function silencedClips(
 
 const namesOf = ([first, ...others]: readonly ClipRecord[]): string | undefined =>
   first && `"${first.name}"${others.length > 0 ? ` and ${others.length} more` : ""}`;
+
+type Lanes = Pick<EngineProjectSnapshot, "automationLanes">;
+
+/** Some pull it down in place of muting the track. A lane takes its place. */
+export const isFaderDown = ({ id, volume }: TrackRecord, { automationLanes = [] }: Lanes): boolean =>
+  volume === 0 &&
+  !automationLanes.some(
+    (lane) =>
+      lane.trackId === id && lane.target.kind === "track" && lane.target.param === "volume" && isLaneEnabled(lane),
+  );
 
 export const hasSilence = ({ points }: AutomationLaneRecord): boolean => points.some(({ value }) => value <= SILENT_DB);
 

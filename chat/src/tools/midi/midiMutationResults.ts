@@ -33,6 +33,7 @@ interface CommittedClipEdit {
   readonly track: Pick<TrackRecord, "name" | "muted">;
   /** Others are soloed, and this track isn't. */
   readonly isOutsideSolo: boolean;
+  readonly isFaderDown: boolean;
   readonly lanes: readonly AutomationLaneRecord[];
   readonly after: string;
   readonly lengthBeats: number;
@@ -67,6 +68,7 @@ export async function committedMidiResult(tool: MidiEditTool, edit: CommittedCli
     ...edit.brokenOff,
     ...edit.besideBeats,
     ...(track.muted ? ["The track is muted."] : []),
+    ...(edit.isFaderDown ? ["The track's fader is all the way down, so it isn't heard."] : []),
     ...(edit.isOutsideSolo ? ["Another track is soloed, so this one isn't heard."] : []),
     ...(changedBars === "none"
       ? ["The changed notes lie outside the clip's edges and make no sound."]

@@ -25,6 +25,7 @@ import {
 import { isRecord } from "@corvane/sound-catalog";
 import { overfullTracks } from "../edit/overfullTracks.ts";
 import type { EditOptions } from "../edit/runProjectEdit.ts";
+import { isFaderDown } from "../edit/silencedClips.ts";
 import type { ProjectToolPort } from "../ports/projectToolPort.ts";
 import { type ReceiptOutcome, stateAfterCommit } from "../results/receiptNames.ts";
 import { throwIfToolCancelled } from "../toolCancellation.ts";
@@ -108,6 +109,7 @@ export async function runMidiMutationTool(
       clip,
       track,
       isOutsideSolo: !track.solo && state.tracks.some(({ solo }) => solo),
+      isFaderDown: isFaderDown(track, state),
       lanes: state.automationLanes ?? [],
       meter,
       after,
