@@ -432,6 +432,9 @@ it("says that a lane has taken the place of a fader or a pan that stood elsewher
     data: { warnings: [warning] },
   });
   expect((await softerBar(-3)).data).not.toHaveProperty("warnings");
+  await call("edit_automation", { operations: [{ op: "delete_lane", laneId: "from-3" }] });
+  await call("edit_tracks", { operations: [{ ...update, volumeDb: -70 }] });
+  expect(await softerBar(0)).toMatchObject({ data: { warnings: [warning.replaceAll("-3", "-70")] } });
 
   const target = { kind: "track", trackId: "Track 3", param: "pan" };
   const lane = { id: "wide", trackId: "Track 3", target, points: [{ timeBeats: 0, value: 0 }] };

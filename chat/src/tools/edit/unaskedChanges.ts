@@ -3,7 +3,7 @@ import { isInstrumentSourceModified } from "@corvane/editors/music";
 import { beatsToBarBeat, resolveMeter } from "@corvane/midi-shared";
 import type { ProjectMutationReceipt } from "@corvane/page/project/core";
 import { isFadeCut } from "@corvane/page/project/edit";
-import { faderPositionToDisplayDb, trackDeviceKind } from "@corvane/page/project/read";
+import { faderPositionToDb, faderPositionToDisplayDb, trackDeviceKind } from "@corvane/page/project/read";
 import {
   type AutomationLaneRecord,
   type ClipRecord,
@@ -481,7 +481,8 @@ function settingOf(target: AutomationTarget, project: State) {
   const track = target.kind === "track" ? findTrack(project, target.trackId) : undefined;
   if (target.kind !== "track" || !track) return undefined;
   if (target.param === "pan") return { name: "pan", value: Number((track.pan ?? 0).toFixed(2)), unit: "", near: 0.05 };
-  return fader(track.volume === undefined ? undefined : faderPositionToDisplayDb(track.volume));
+  // A track that was turned down wholly would be heard again, too.
+  return fader(track.volume === undefined ? 0 : (faderPositionToDisplayDb(track.volume) ?? faderPositionToDb(0)));
 }
 
 /** The fader's own level may be far from where the lane has held it. */
