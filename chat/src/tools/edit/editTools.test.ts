@@ -516,6 +516,13 @@ it.each([-70, -50])("says that a clip was put behind a fade-out to %i dB, where 
   expect(await create("Encore", 104)).toMatchObject({
     warnings: [expect.stringContaining('Lane "fade" is silent where "Encore" now lies')],
   });
+  const names = { trackName: "Track 1", clipName: "Encore" };
+  const { version: expectedVersion } = (await call("inspect_clip", names)).data;
+  const cut = await call("edit_arrangement", {
+    operations: [{ op: "split", ...names, expectedVersion, splitBeat: 106 }],
+  });
+  expect(cut.status).toBe("success");
+  expect(JSON.stringify(cut.data)).not.toContain("is silent");
 });
 
 it("says that a copy lies on a track that is muted, turned down or outside the solo, but not that a clip there was cut", async () => {
@@ -537,9 +544,20 @@ it("says that a copy lies on a track that is muted, turned down or outside the s
     warnings: expect.arrayContaining(['Not heard, as another track than "Track 1" is soloed: "Once more".']),
   });
   await set({ trackName: "Track 3", solo: false, volumeDb: -70 });
+  const lane = { id: "empty", trackId: "Track 3", target: { kind: "track", trackId: "Track 3", param: "volume" } };
+  await call("edit_automation", { operations: [{ op: "create_lane", lane: { ...lane, points: [] } }] });
   const created = { trackName: "Track 3", clipName: "Down", startBeat: 280, lengthBeats: 4 };
   expect(await call("edit_arrangement", { operations: [{ op: "create", ...created }] })).toMatchObject({
     data: { warnings: ['Not heard, as the fader of "Track 3" is all the way down: "Down".'] },
+  });
+  const again = { trackName: "Track 1", clipName: "Again" };
+  const { version: expectedVersion } = (await call("inspect_clip", again)).data;
+  const operations = [
+    { op: "split", ...again, expectedVersion, splitBeat: 202, name: "End" },
+    { op: "retarget", trackName: "Track 1", clipName: "End", expectedVersion, destinationTrackName: "Track 3" },
+  ];
+  expect(await call("edit_arrangement", { operations })).toMatchObject({
+    data: { warnings: expect.arrayContaining(['Not heard, as the fader of "Track 3" is all the way down: "End".']) },
   });
 });
 

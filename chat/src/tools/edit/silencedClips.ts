@@ -7,6 +7,8 @@ import {
   findClip,
   type TrackRecord,
 } from "@corvane/project-ops";
+import { formerPlaces } from "./formerPlaces.ts";
+import { movingLanes } from "./unheardValues.ts";
 
 /** Nothing is left to the ear, though a lane goes on to -70: fade-outs are often drawn to -60, or not quite down to the bottom. */
 const SILENT_DB = -40;
@@ -20,13 +22,13 @@ export function silencedClips(
   after: EngineProjectSnapshot,
   before: EngineProjectSnapshot,
 ): string[] {
+  const places = formerPlaces(ops, before);
   const placed = [...new Set(affected.clipIds)].flatMap((id) => {
-    const [clip, earlier] = [findClip(after, id), findClip(before, id)];
+    const [clip, earlier] = [findClip(after, id), places.get(id)];
     const stayed = clip && clip.startBeat === earlier?.startBeat && clip.trackId === earlier.trackId;
     return clip && !stayed ? [clip] : [];
   });
-  const bySplit = new Set(ops.flatMap((op) => (op.type === "clip.split" ? [op.createdClipId] : [])));
-  const arrived = placed.filter(({ id, trackId }) => !bySplit.has(id) && findClip(before, id)?.trackId !== trackId);
+  const arrived = placed.filter(({ id, trackId }) => places.get(id)?.trackId !== trackId);
   const isAnySoloed = after.tracks.some(({ solo }) => solo);
   const inTracks = after.tracks.flatMap((track) => {
     const { id, name, muted, solo } = track;
@@ -48,14 +50,11 @@ export function silencedClips(
 const namesOf = ([first, ...others]: readonly ClipRecord[]): string | undefined =>
   first && `"${first.name}"${others.length > 0 ? ` and ${others.length} more` : ""}`;
 
-type Lanes = Pick<EngineProjectSnapshot, "automationLanes">;
-
 /** Some pull it down in place of muting the track. A lane takes its place. */
-export const isFaderDown = ({ id, volume }: TrackRecord, { automationLanes = [] }: Lanes): boolean =>
+export const isFaderDown = ({ id, volume }: TrackRecord, project: EngineProjectSnapshot): boolean =>
   volume === 0 &&
-  !automationLanes.some(
-    (lane) =>
-      lane.trackId === id && lane.target.kind === "track" && lane.target.param === "volume" && isLaneEnabled(lane),
+  !movingLanes(project).some(
+    ({ target }) => target.kind === "track" && target.param === "volume" && target.trackId === id,
   );
 
 export const hasSilence = ({ points }: AutomationLaneRecord): boolean => points.some(({ value }) => value <= SILENT_DB);

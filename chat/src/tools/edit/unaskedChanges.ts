@@ -21,6 +21,7 @@ import {
   INSTRUMENT_MACRO_KEYS,
   normalizeTrackInstrumentSource,
 } from "@corvane/sound-catalog";
+import { formerPlaces } from "./formerPlaces.ts";
 import { countHeldNotes, countPlayedNotes } from "./overfullTracks.ts";
 import { silencedClips } from "./silencedClips.ts";
 import { laneKey, lanesWithPointsWhere, movingLanes } from "./unheardValues.ts";
@@ -201,22 +202,6 @@ const playsOtherSound = (clip: ClipRecord, former: ClipRecord | undefined): bool
   clip.lengthBeats === former.lengthBeats &&
   (clip.audioState?.sourceStartSeconds !== former.audioState?.sourceStartSeconds ||
     clip.audioState?.reversed !== former.audioState?.reversed);
-
-/** Where the clips lay, also the parts into which the same edit has cut them. */
-function formerPlaces(ops: readonly ProjectOperation[], { clips }: State): ReadonlyMap<string, ClipRecord> {
-  const places = new Map(clips.map((clip) => [clip.id, clip]));
-  for (const op of ops) {
-    const whole = op.type === "clip.split" && places.get(op.clipId);
-    if (!whole) continue;
-    const { splitBeat: startBeat, clipId, createdClipId } = op;
-    const firstBeats = startBeat - whole.startBeat;
-    // Outside of it, it was moved before it was cut.
-    if (firstBeats <= 0 || firstBeats >= whole.lengthBeats) continue;
-    places.set(clipId, { ...whole, lengthBeats: firstBeats });
-    places.set(createdClipId, { ...whole, startBeat, lengthBeats: whole.lengthBeats - firstBeats });
-  }
-  return places;
-}
 
 /** Where bars are taken out, the last of them would still be heard in the next ones: both parts of a cut play a held note. */
 function notesStruckAgain({ ops, affected }: ProjectMutationReceipt, after: State, before: State): string[] {
