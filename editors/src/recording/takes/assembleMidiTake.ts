@@ -81,7 +81,9 @@ export function assembleMidiTake(take: MidiTakeAssembly): MidiTakeCommit | null 
     return editClip(clip, places.get(clip) ?? [], { ...take, looping, nextStart, meter }) ?? [];
   });
   if (edits.length + newClips.length === 0) return null;
-  const isEnding = endsHeldNotes(take.buffered, processed) || edits.some((edit) => edit.endsHeldNotes);
+  // Each by itself, as if no other one ended it.
+  const whole = take.buffered.flatMap((note) => finalizeTakeNotes([note], { quantize, quantization }));
+  const isEnding = endsHeldNotes(whole, processed) || edits.some((edit) => edit.endsHeldNotes);
   return { processed, edits, newClips, endsHeldNotes: isEnding };
 }
 

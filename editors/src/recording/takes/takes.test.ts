@@ -264,6 +264,9 @@ describe("the notes of a take go", () => {
     const inLoop = (played: MidiTakeNote) => ({ ...played, loop: { startBeats: 0, endBeats: 8 } });
     expect(tells(inLoop(note(0, 8, 64)), inLoop(note(3, 1, 64)))).toBe(true);
     expect(tells(note(0, 1, 64), note(1.02, 1, 64), note(2, 1, 64))).toBe(false);
+    // Only pulled onto the grid.
+    const onGrid = { clips: [pad], quantize: true, quantization: 4 };
+    expect(assemble([note(0, 4.5, 64)], onGrid)?.endsHeldNotes).toBe(false);
   });
   it("an octave higher when no clip can hold them", () => {
     expect(summary([note(4, 1, 11), note(5, 1, 12)], { clips: [] })).toEqual([
