@@ -121,8 +121,9 @@ export function carryNotesOver(
     const baseText = base
       ? reencodeNotes(base.ravoscript, before, meter)
       : commonLines(text, reencodeNotes(theirs.ravoscript, liveMeter, meter));
-    const isGrown = base && theirs.lengthBeats > Math.max(base.lengthBeats, mine.lengthBeats);
-    return merged(baseText, isGrown ? withNotesBeside(base, baseText, text, meter) : text, theirs);
+    const own = base && { ...base, lengthBeats: Math.max(base.lengthBeats, mine.lengthBeats) };
+    const isGrown = own && theirs.lengthBeats > own.lengthBeats;
+    return merged(baseText, isGrown ? withNotesBeside(own, baseText, text, meter) : text, theirs);
   };
   const broughtBackIn = (theirs: ClipRecord, text: string) => {
     const [base, mine] = [made.before[theirs.id], made.after[theirs.id]];

@@ -432,3 +432,14 @@ it.each([
     expect(whole!.ravoscript.split("\n").sort()).toEqual([C, D, E]);
   }
 });
+
+it("keeps what is written behind a shortened clip's notes while another person makes the clip longer still", () => {
+  const [writer, other] = openDevices();
+  const resize = (lengthBeats: number) => [{ type: "clip.resize", clipId: clip.id, lengthBeats }] as const;
+  writer.edit([write(clip.id, C, E), ...resize(4)], "latest");
+  for (const device of [writer, other]) sendAll(device);
+  writer.edit([{ type: "clip.content.replace", clipId: clip.id, ravoscript: D, lengthBeats: 7 }], "latest");
+  other.edit(resize(8), "latest");
+  for (const device of [other, writer]) sendAll(device);
+  expect(heard(writer.state.workingSnapshot)).toEqual({ Verse: [6] });
+});
