@@ -485,6 +485,25 @@ it("keeps the crossfade of recordings that were moved together when that is undo
   expect(findClip(service.snapshot, CLIP)?.audioState?.crossfadeToNext?.durationSeconds).toBe(1);
 });
 
+it("brings a crossfade back with a move that is undone after another person has made one where the clip lay since", () => {
+  const { service, devices, here, there } = shareRecording();
+  const fade = (nextClipId: string) => set(CLIP, () => ({ crossfadeToNext: { nextClipId, durationSeconds: 1 } }));
+  const steps: (readonly [SyncedDevice, Step])[] = [
+    [there, cut(CLIP, 8, PIECE)],
+    [there, cut(PIECE, 4, LAST)],
+    [here, fade(PIECE)],
+    [here, move(CLIP, 40)],
+    [there, move(LAST, 48)],
+    [there, fade(LAST)],
+    [here, undo],
+  ];
+  for (const [device, step] of steps) {
+    step(device);
+    bringInStep(devices);
+  }
+  expect(findClip(service.snapshot, CLIP)?.audioState?.crossfadeToNext?.nextClipId).toBe(PIECE);
+});
+
 it("leaves out a crossfade that was taken away after the last of the agent's turn was undone, when the rest is", () => {
   const { seed, store, service, devices, here, there } = shareRecording();
   const setCrossfade = (crossfadeToNext?: AudioClipStateV1["crossfadeToNext"]) =>

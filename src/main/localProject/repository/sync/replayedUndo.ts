@@ -111,7 +111,9 @@ function withCrossfades(
   const crossfades = ended.flatMap(({ id: clipId, audioState }) => {
     const own = findClip(reached, clipId)?.audioState;
     if (!own || own.crossfadeToNext) return [];
-    const crossfadeToNext = findClip(live, clipId)?.audioState?.crossfadeToNext ?? audioState!.crossfadeToNext!;
+    const [former, present] = [audioState!.crossfadeToNext!, findClip(live, clipId)?.audioState?.crossfadeToNext];
+    // Where the clip lay in between, others may have made one to another clip.
+    const crossfadeToNext = present?.nextClipId === former.nextClipId ? present : former;
     const patch = { audioState: { ...own, crossfadeToNext } };
     return { type: "clip.update", clipId, patch } as const;
   });
