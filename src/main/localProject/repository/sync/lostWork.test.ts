@@ -90,6 +90,12 @@ it.each<[string, ProjectOperation, ProjectOperation[], string?]>([
     "automation Track",
   ],
   [
+    "points that were recorded over one that others have moved to another beat",
+    { type: "automation.points.replace", laneId, points: pointsOf(0, 0.1, 0.2).slice(1) },
+    [{ type: "automation.points.replace", laneId, points: [{ timeBeats: 1.5, value: 0.5 }] }],
+    "automation Track",
+  ],
+  [
     "new automation where others have drawn theirs as well",
     newLane(51, -3, -10, -5),
     [newLane(52, 0), { type: "automation.points.replace", laneId: testId(52), points: pointsOf(0, -20, -30) }],

@@ -128,12 +128,13 @@ export function tellLostWork(
       const isIn = (points: Points) => (point: Points[number]) => points.some((other) => valuesEqual(point, other));
       const isKnown = isIn(was as Points);
       const drawn = (theirs as Points).filter((point) => !isKnown(point));
-      const isAt = (points: Points, beat: number) => points.some(({ timeBeats }) => timeBeats === beat);
-      // One that they have recorded over is back in the middle of it, and breaks it.
-      const isBack = ({ timeBeats: beat }: Points[number]) =>
-        isAt(was as Points, beat) && !isAt(theirs as Points, beat);
+      const isGone = ({ timeBeats: beat }: Points[number]) =>
+        !(theirs as Points).some(({ timeBeats }) => timeBeats === beat);
+      const isLeft = isIn((mine ?? []) as Points);
+      // One that they have recorded over is back in the middle of it, there or at another beat, and breaks it.
+      const isBack = (was as Points).some((point) => isGone(point) && !isLeft(point)) && op.points.some(isGone);
       // A single point is no more than a fader that both have moved.
-      return drawn.length > 1 && (!drawn.every(isIn(op.points)) || op.points.some(isBack));
+      return drawn.length > 1 && (!drawn.every(isIn(op.points)) || isBack);
     }
     if (mine === undefined) return op.type === "effect.remove";
     if (place.kind === "notes") {
