@@ -468,33 +468,52 @@ it.each<[string, Step]>([
   expect(crossfade()).toBe(1);
 });
 
-it("keeps the crossfade of recordings that were moved together when that is undone", () => {
-  const { service, devices, here, there } = shareRecording();
-  cut(CLIP, 8, PIECE)(there);
-  bringInStep(devices);
-  set(CLIP, () => ({ crossfadeToNext: { nextClipId: PIECE, durationSeconds: 1 } }))(here);
-  bringInStep(devices);
-  const places = [PIECE, CLIP].map((clipId) => [clipId, clipOf(here, clipId).startBeat + 8] as const);
-  here.edit(
-    places.map(([clipId, startBeat]) => ({ type: "clip.update", clipId, patch: { startBeat } })),
-    "latest",
-  );
-  bringInStep(devices);
-  undo(here);
-  bringInStep(devices);
-  expect(findClip(service.snapshot, CLIP)?.audioState?.crossfadeToNext?.durationSeconds).toBe(1);
-});
+const fade = (clipId: string, nextClipId: string) =>
+  set(clipId, () => ({ crossfadeToNext: { nextClipId, durationSeconds: 1 } }));
+
+it.each<[string, Step, Step, string]>([
+  ["made the second one louder", fade(CLIP, PIECE), set(PIECE, () => ({ gainDb: 3 })), CLIP],
+  ["cut the first one", fade(CLIP, PIECE), cut(CLIP, 4, LAST), LAST],
+  ["made it only then", () => undefined, fade(CLIP, PIECE), CLIP],
+])(
+  "keeps the crossfade of recordings that were moved together when that is undone: another person has %s",
+  (...row) => {
+    const [, first, step, joinedId] = row;
+    for (const takeBack of [undo, (device: SyncedDevice) => device.revert(0, "guarded")]) {
+      const { service, devices, here, there } = shareRecording();
+      const moveBoth: Step = () => {
+        const places = [PIECE, CLIP].map((clipId) => [clipId, clipOf(here, clipId).startBeat + 8] as const);
+        here.edit(
+          places.map(([clipId, startBeat]) => ({ type: "clip.update", clipId, patch: { startBeat } })),
+          "latest",
+        );
+      };
+      const steps: (readonly [SyncedDevice, Step])[] = [
+        [there, cut(CLIP, 8, PIECE)],
+        [here, first],
+        [here, moveBoth],
+        [there, step],
+        [here, takeBack],
+      ];
+      for (const [device, each] of steps) {
+        each(device);
+        bringInStep(devices);
+      }
+      expect(clipOf(here, CLIP).startBeat).toBe(0);
+      expect(findClip(service.snapshot, joinedId)?.audioState?.crossfadeToNext?.durationSeconds).toBe(1);
+    }
+  },
+);
 
 it("brings a crossfade back with a move that is undone after another person has made one where the clip lay since", () => {
   const { service, devices, here, there } = shareRecording();
-  const fade = (nextClipId: string) => set(CLIP, () => ({ crossfadeToNext: { nextClipId, durationSeconds: 1 } }));
   const steps: (readonly [SyncedDevice, Step])[] = [
     [there, cut(CLIP, 8, PIECE)],
     [there, cut(PIECE, 4, LAST)],
-    [here, fade(PIECE)],
+    [here, fade(CLIP, PIECE)],
     [here, move(CLIP, 40)],
     [there, move(LAST, 48)],
-    [there, fade(LAST)],
+    [there, fade(CLIP, LAST)],
     [here, undo],
   ];
   for (const [device, step] of steps) {

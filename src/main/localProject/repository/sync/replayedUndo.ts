@@ -13,6 +13,8 @@ import {
   guardedClipFields,
   guardedProjectMetadata,
   type HistoryStepBasis,
+  indexById,
+  isValidAudioCrossfade,
   type ProjectOperation,
   selectById,
   targetsOf,
@@ -92,7 +94,7 @@ export function planReplayedUndo(
 
 /**
  * Who moves or deletes a clip ends the crossfade that leads to it, of which the history of the clips doesn't tell. Nor does it tell
- * that a crossfade stays where both of its clips move together.
+ * that a crossfade stays where both of its clips move together, also one that others' cut has given to a clip's end.
  */
 function withCrossfades(
   live: EngineProjectSnapshot,
@@ -100,22 +102,22 @@ function withCrossfades(
   from: HistoryStepBasis["before"]["clips"],
   to: HistoryStepBasis["before"]["clips"],
 ): RestorePlan["ops"] {
-  const ended = Object.values(to).filter(
-    ({ id, audioState }) =>
-      audioState?.crossfadeToNext &&
-      from[id] &&
-      (!from[id].audioState?.crossfadeToNext || findClip(live, id)?.audioState?.crossfadeToNext),
-  );
-  if (ended.length === 0) return ops;
+  const hasOne = (clip: ClipRecord | undefined) => clip?.audioState?.crossfadeToNext !== undefined;
+  const nextOf = ({ audioState }: ClipRecord) => audioState?.crossfadeToNext?.nextClipId;
+  const made = new Set(Object.values(from).map(nextOf)).difference(new Set(Object.values(to).map(nextOf)));
+  const staying = live.clips.filter((clip) => hasOne(clip) && !made.has(nextOf(clip)));
+  const ended = Object.values(to).filter((clip) => hasOne(clip) && from[clip.id] && !hasOne(from[clip.id]));
+  const joined = indexById([...staying, ...ended]);
+  if (joined.size === 0) return ops;
   const reached = afterOps(live, ops);
-  const crossfades = ended.flatMap(({ id: clipId, audioState }) => {
-    const own = findClip(reached, clipId)?.audioState;
-    if (!own || own.crossfadeToNext) return [];
-    const [former, present] = [audioState!.crossfadeToNext!, findClip(live, clipId)?.audioState?.crossfadeToNext];
-    // Where the clip lay in between, others may have made one to another clip.
-    const crossfadeToNext = present?.nextClipId === former.nextClipId ? present : former;
-    const patch = { audioState: { ...own, crossfadeToNext } };
-    return { type: "clip.update", clipId, patch } as const;
+  const crossfades = [...joined.values()].flatMap(({ id: clipId, audioState }) => {
+    const clip = findClip(reached, clipId);
+    if (!clip?.audioState || hasOne(clip)) return [];
+    const { crossfadeToNext } = audioState!;
+    const joining = { ...clip, audioState: { ...clip.audioState, crossfadeToNext: crossfadeToNext! } };
+    const next = findClip(reached, crossfadeToNext!.nextClipId);
+    if (!isValidAudioCrossfade(joining, next, reached.project.tempo)) return [];
+    return { type: "clip.update", clipId, patch: { audioState: joining.audioState } } as const;
   });
   return [...ops, ...crossfades];
 }
