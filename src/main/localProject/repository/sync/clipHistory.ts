@@ -175,7 +175,10 @@ function withDeeds(
   if (!known) {
     return history.edits.length > 0 ? withDeeds(emptyHistory(before), [before, after], ops, taken) : history;
   }
-  const likely = isNamed ? [editsBehind(known, takesBack)] : findTakenBack(known, roots).map((id) => [id]);
+  // Of crossfades it tells nothing: who has only made one has taken nothing back.
+  const isAsKnown = !isNamed && isLike(runsOf(worldOf(known, [], roots)), is, changed);
+  const unnamed = isAsKnown ? [] : findTakenBack(known, roots).map((id) => [id]);
+  const likely = isNamed ? [editsBehind(known, takesBack)] : unnamed;
   const clips = likely.some((ids) => ids.length > 0) ? clipsById(after) : is;
   const replay = replayer(known, new Set(likely.flat()));
   const turned = likely.find((ids) => ids.length > 0 && leadsTo(known, ids, clips, changed, replay));

@@ -505,6 +505,22 @@ it.each<[string, Step, Step, string]>([
   },
 );
 
+it("leaves another person's cut and crossfade when the level of a part is undone", () => {
+  const { service, devices, here, there } = shareRecording();
+  const steps: (readonly [SyncedDevice, Step])[] = [
+    [there, cut(CLIP, 8, PIECE)],
+    [here, set(CLIP, () => ({ gainDb: -3 }))],
+    [there, fade(CLIP, PIECE)],
+    [here, undo],
+  ];
+  for (const [device, step] of steps) {
+    step(device);
+    bringInStep(devices);
+  }
+  const { gainDb, crossfadeToNext } = findClip(service.snapshot, CLIP)!.audioState!;
+  expect([service.snapshot.clips.length, gainDb, crossfadeToNext?.nextClipId]).toEqual([2, 0, PIECE]);
+});
+
 it("brings a crossfade back with a move that is undone after another person has made one where the clip lay since", () => {
   const { service, devices, here, there } = shareRecording();
   const steps: (readonly [SyncedDevice, Step])[] = [
