@@ -217,7 +217,7 @@ function writeInPieces(
  * Others have joined the rest of its clip to the part again, or made it longer. Each part has all of the notes: who deletes or
  * transposes all in one means only what is heard there.
  */
-function withNotesBeside(part: ClipRecord, before: string, after: string, meter: string): string {
+export function withNotesBeside(part: ClipRecord, before: string, after: string, meter: string): string {
   const heardIn = (ravoscript: string) => shownLines({ ...part, ravoscript }, meter);
   const beside = new Set(linesOf(before)).difference(new Set(heardIn(before)));
   return beside.isSubsetOf(new Set(linesOf(after))) ? after : [...beside, ...heardIn(after)].join("\n");

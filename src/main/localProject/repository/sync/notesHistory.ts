@@ -51,8 +51,11 @@ export function withNotesEdit(
   const clipIds = new Set(written.flatMap(({ clipId }) => clipId ?? []));
   const edits = [...clipIds].flatMap((clipId): ConfirmedNotes[] => {
     const texts = written.flatMap((each) => (each.clipId === clipId ? each.text : []));
-    const [found, left] = [before, after].map((side) => findClip(side, clipId)?.ravoscript);
-    if (found === undefined || left === undefined) return [];
+    const [was, is] = [before, after].map((side) => findClip(side, clipId));
+    if (!was || !is) return [];
+    const [found, left] = [was.ravoscript, is.ravoscript];
+    const isJoined = ops.some(({ type }) => type === "clip.delete") && is.lengthBeats > was.lengthBeats;
+    if (isJoined && replacesNotes(found, left)) return [];
     const known = earlier.filter((edit) => edit.clipId === clipId);
     const broughtBack = readBroughtBack(ops, clipId);
     const takesBack = taken.isOwn
@@ -64,6 +67,15 @@ export function withNotesEdit(
     return [broughtBack ? { ...edit, broughtBack } : edit];
   });
   return [...earlier, ...edits].slice(-MOST_KEPT);
+}
+
+/**
+ * Parts that are joined again each bring their own notes. Where these take the place of others, that is no change that could be put on
+ * top of another text: it would be taken for one of their pitch.
+ */
+function replacesNotes(found: string, left: string): boolean {
+  const [old, present] = [new Set(linesOf(found)), new Set(linesOf(left))];
+  return !old.isSubsetOf(present) && !present.isSubsetOf(old);
 }
 
 /**

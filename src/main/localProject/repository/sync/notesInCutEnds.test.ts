@@ -443,3 +443,31 @@ it("keeps what is written behind a shortened clip's notes while another person m
   for (const device of [other, writer]) sendAll(device);
   expect(heard(writer.state.workingSnapshot)).toEqual({ Verse: [6] });
 });
+
+it.each(["apart", "in turn"])("takes a part's new key back alone where its cut was undone since: %s", (how) => {
+  const [writer, cutter] = openDevices();
+  const scale = (octaves: readonly number[]) =>
+    octaves.flatMap((octave, bar) =>
+      [1, 2, 3, 4].map((beat) => `N: ${"CDEF"[beat - 1]}${octave} @${bar + 1}:${beat} → 1`),
+    );
+  const exchange = () => {
+    for (const device of [cutter, writer, cutter]) sendAll(device);
+    const { clips } = writer.state.workingSnapshot;
+    return clips.map(({ ravoscript }) => ravoscript.split("\n").sort());
+  };
+  writer.edit([write(clip.id, ...scale([4, 4]))], "latest");
+  exchange();
+  cutter.edit([split], "latest");
+  exchange();
+  writer.edit([write(clip.id, ...scale([5, 5]))], "latest");
+  writer.edit([write(clip.id, ...scale([6, 6]))], "latest");
+  if (how === "in turn") exchange();
+  cutter.takeBack("undo");
+  expect(exchange()).toEqual([scale([6, 4]).sort()]);
+  writer.takeBack("undo");
+  expect(exchange()).toEqual([scale([5, 4]).sort()]);
+  writer.takeBack("undo");
+  expect(exchange()).toEqual([scale([4, 4]).sort()]);
+  writer.takeBack("redo");
+  expect(exchange()).toEqual([scale([5, 4]).sort()]);
+});

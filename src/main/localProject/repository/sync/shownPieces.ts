@@ -23,6 +23,7 @@ import { isResolvedCommand } from "../edits/resolvedCommandTally.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { afterOps, contentEnd, contentStart, isUpTo, lengthOf, originOf, soundSettings } from "./carriedCuts.ts";
 import { isAbout } from "./carriedEnds.ts";
+import { withNotesBeside } from "./carriedNotes.ts";
 import { leaveTrack } from "./idleOperation.ts";
 import { deletedIds } from "./keptWork.ts";
 import { isFrontOf } from "./movedFronts.ts";
@@ -93,7 +94,9 @@ export function withNotesShownElsewhere<Request extends HistoryRestoreRequest>(
   request: Request,
 ): Request {
   const isUndo = request.direction === "undo";
-  const bases = request.bases.map((basis) => withShownNotes(live, basis, isUndo));
+  const bases = request.bases.map((basis) =>
+    withShownNotes(live, isUndo ? withNotesOfPart(live, basis) : basis, isUndo),
+  );
   // A later step that is undone along may have written the clip anew, and takes that back.
   return { ...request, bases: isUndo && bases.length === 1 ? bases.map((basis) => withOnlyNotes(live, basis)) : bases };
 }
@@ -115,6 +118,24 @@ function withOnlyNotes(live: EngineProjectSnapshot, basis: HistoryStepBasis): Hi
   });
   if (ends.length === 0) return basis;
   return { ...basis, after: { ...basis.after, clips: { ...after, ...Object.fromEntries(ends) } } };
+}
+
+/** Notes were written in a part that others have joined to the rest of its clip again: only what was heard there is taken back. */
+function withNotesOfPart(live: EngineProjectSnapshot, basis: HistoryStepBasis): HistoryStepBasis {
+  const meter = normalizeHistoryMeter(live.project.timeSignature);
+  const [before, after] = [{ ...basis.before.clips }, { ...basis.after.clips }];
+  for (const part of Object.values(after)) {
+    const [was, clip] = [before[part.id], findClip(live, part.id)];
+    if (!was || !clip || clip.lengthBeats <= Math.max(was.lengthBeats, part.lengthBeats)) continue;
+    const beside = new Set(linesOf(part.ravoscript)).difference(new Set(shownLines(part, meter)));
+    // Somebody may only have made it longer: then its hidden notes were changed along.
+    if (!beside.isDisjointFrom(new Set(linesOf(clip.ravoscript)))) continue;
+    const asHeard = (side: ClipRecord) => {
+      return { ...side, ravoscript: withNotesBeside(part, clip.ravoscript, side.ravoscript, meter) };
+    };
+    [before[part.id], after[part.id]] = [asHeard(was), asHeard(part)];
+  }
+  return { ...basis, before: { ...basis.before, clips: before }, after: { ...basis.after, clips: after } };
 }
 
 /**
