@@ -17,7 +17,7 @@ it("tells in one notice what has become of many clips or tracks", async () => {
   stop();
   expect(told).toEqual([
     "2 changes couldn't be applied because the clip was deleted on another device: “Intro” on “Bass”",
-    "The clip “Verse” was deleted on another device, and is back because of your new notes",
+    "The clip “Verse” was deleted on another device, and is back because of your work on it",
     "What you added is on the new track “Bass 2”: another device has used its place. The same goes for “Keys 2”, “Lead 2”, “Pad 2”, “Strings 2”, “Choir 2”, and 2 more",
   ]);
 });

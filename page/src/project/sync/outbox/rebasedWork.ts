@@ -15,7 +15,7 @@ export async function reportRebasedWork(
   const { keptTracks = [], keptClips = [], keptLanes = [], keptEffects = [], goneLanes = [], ownTracks = [] } = saved;
   const isBack = "was deleted on another device, and is back because of";
   tell(returnedTracks, (name) => `The track ${name} ${isBack} your work on it`);
-  tell(returnedClips, (name) => `The clip ${name} ${isBack} your new notes`);
+  tell(returnedClips, (name) => `The clip ${name} ${isBack} your work on it`);
   tell(returnedLanes, (name) => `Automation of ${name} ${isBack} your new points`);
   tell(keptTracks, (name) => `The track ${name} wasn't deleted: another device has worked on it since`);
   tell(keptClips, (name) => `The clip ${name} wasn't deleted: it has new notes from another device`);

@@ -9,9 +9,9 @@ import { testAudioClip } from "../../testing/audioClips.ts";
 import { HostedService } from "../../testing/hostedService.ts";
 import { openTestStore } from "../../testing/openTestStore.ts";
 import { catchUp, edit, present, sentTypes } from "../../testing/otherDevice.ts";
-import { PROJECT_ID, TRACK_ID, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
+import { PROJECT_ID, TRACK_ID, testAsset, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
 import { openSeededStore } from "../../testing/seededStore.ts";
-import { SyncedDevice } from "../../testing/syncedDevice.ts";
+import { bringInStep, connectDevices, SyncedDevice } from "../../testing/syncedDevice.ts";
 import { applyLocalMutation } from "../edits/localMutation.ts";
 import { seedProjectState } from "../projectSeed.ts";
 import type { LocalProjectStore } from "../store.ts";
@@ -121,6 +121,54 @@ describe("notes in a clip that another device has deleted", () => {
     const outcome = catchUp(store, deleteClip, { type: "clip.delete", clipId: other.id });
     expect(outcome).not.toHaveProperty("returnedClips");
     expect(notes(store)).toEqual({});
+  });
+});
+
+describe("a recording that was moved here", () => {
+  const kind = { trackKind: "audio" } as const;
+  const tracks = [testTrack(kind), testTrack({ id: testId(5), name: "Other", orderIndex: 1, ...kind })];
+  const recording = testAudioClip(8);
+  const asset = testAsset(8, { durationSeconds: 4 });
+  const take = {
+    id: testId(60),
+    trackId: TRACK_ID,
+    name: "Take",
+    startBeat: 0,
+    asset,
+    audioState: recording.audioState!,
+  };
+
+  it.each([
+    ["later", { type: "clip.move", clipId: recording.id, startBeat: 100 }, [TRACK_ID, 100]],
+    ["to another track", { type: "clip.update", clipId: recording.id, patch: { trackId: testId(5) } }, [testId(5), 0]],
+  ] as const)("%s is kept when another device has recorded over all of its former place", (_, move, moved) => {
+    const { devices } = connectDevices(
+      [openTestStore(), openTestStore()],
+      testSnapshot({ tracks, clips: [recording] }),
+    );
+    const [here, there] = devices as [SyncedDevice, SyncedDevice];
+    here.edit([move], "latest");
+    there.edit(
+      [
+        { type: "clip.delete", clipId: recording.id },
+        { type: "clip.create", clip: take },
+      ],
+      "latest",
+    );
+    const expectPlaces = (places: Record<string, readonly unknown[]>) => {
+      bringInStep([there, here]);
+      for (const { state } of devices) {
+        const found = state.workingSnapshot.clips.map(({ id, trackId, startBeat }) => [id, [trackId, startBeat]]);
+        expect(Object.fromEntries(found)).toEqual(places);
+      }
+    };
+    expectPlaces({ [take.id]: [TRACK_ID, 0], [recording.id]: moved });
+    expect(here.news).toContainEqual(expect.objectContaining({ returnedClips: [{ id: recording.id, name: "Clip" }] }));
+    // Its former place is taken.
+    expect(here.takeBack("undo")).toBe(1);
+    expectPlaces({ [take.id]: [TRACK_ID, 0], [recording.id]: moved });
+    there.takeBack("undo");
+    expectPlaces({ [recording.id]: moved });
   });
 });
 

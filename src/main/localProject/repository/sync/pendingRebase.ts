@@ -61,7 +61,7 @@ import { type OwnMoves, readOwnMoves } from "./ownMoves.ts";
 import { findRemadeParts, piecesMadeBy } from "./remadeParts.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
 import { waitingUndoReplayer } from "./replayedUndo.ts";
-import { findLostClips, withWholeClips, writtenClips } from "./returnedClips.ts";
+import { findCoveredMoves, findLostClips, withWholeClips, writtenClips } from "./returnedClips.ts";
 import { withReturnedPartsAlong } from "./returnedParts.ts";
 import { giveUpEntry, rewriteEntry } from "./rewrittenEntries.ts";
 import { assertRoomBesideNews } from "./roomBesideNews.ts";
@@ -381,9 +381,11 @@ function tryPending(
   const ownCuts = piecesIn(pending.flatMap(({ ops }) => ops));
   const ownPieces = new Set(ownCuts.map(({ id }) => id));
   const deletedHere = deletedIds(pending.flatMap(({ ops }) => ops));
-  const lostClips = former
-    ? findLostClips(confirmed, former.workingSnapshot, pending, conflictedOps, cutSince)
-    : new Set<string>();
+  const coveredMoves = former ? findCoveredMoves(confirmed, former) : [];
+  const lostClips = new Set([
+    ...(former ? findLostClips(confirmed, former.workingSnapshot, pending, conflictedOps, cutSince) : []),
+    ...coveredMoves.map(({ id }) => id),
+  ]);
   const seen = former && lastSeen;
   const insisting = pending.filter((entry) => readEntryGuardPolicy(entry) === "strict");
   const carryOptions = {
@@ -394,6 +396,7 @@ function tryPending(
         }
       : former,
     lostClips,
+    coveredMoves,
     deletedHere,
     uncut,
     joinedTo(clipId: string) {

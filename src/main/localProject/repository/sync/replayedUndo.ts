@@ -42,6 +42,7 @@ import {
   withEdit,
 } from "./clipHistory.ts";
 import { isUndoTold, leaveTrack, TELL_REDO, TELL_UNDO } from "./idleOperation.ts";
+import { deletedIds } from "./keptWork.ts";
 import { takeNotesBack, writeTakenBack } from "./notesHistory.ts";
 
 type RestorePlan = ReturnType<typeof planRestoreRequest>;
@@ -86,6 +87,13 @@ export function planReplayedUndo(
   if (entries.length === 0 || entries.some((id) => !known.has(id) && takenBackBy(id).length === 0)) return undefined;
   const plan = planTurned(store, history, live, entriesTakenBack(store, live.projectId, clientOpIds));
   if (!plan || plan.ops.length === 0 || isUndoTold(plan.ops)) return plan;
+  // Others have covered its former place before they knew of the move. It would be gone, and nothing would say so.
+  const isOnlyMoved = (id: string) => {
+    const [one, other] = [step.before.clips[id], step.after.clips[id]];
+    const isElsewhere = one?.trackId !== other?.trackId || one?.startBeat !== other?.startBeat;
+    return isElsewhere && one?.lengthBeats === other?.lengthBeats;
+  };
+  if ([...deletedIds(plan.ops)].some(isOnlyMoved)) return undefined;
   // Another person may have made the crossfade before they knew of this edit.
   const { before, after } = mergeHistorySteps(withCarriedSteps(store, live.projectId, request).bases);
   const [from, to] = direction === "undo" ? [after, before] : [before, after];

@@ -78,6 +78,28 @@ export function findLostClips(
 }
 
 /**
+ * The clips that were moved here while others have deleted them to put something new in their former place: nothing is in their
+ * way where they are now.
+ */
+export function findCoveredMoves(
+  confirmed: EngineProjectSnapshot,
+  { confirmedSnapshot: seen, workingSnapshot: shown }: Pick<ProjectState, "confirmedSnapshot" | "workingSnapshot">,
+): readonly ClipRecord[] {
+  const present = new Set(confirmed.clips.map(({ id }) => id));
+  const isOver = (other: ClipRecord) => (clip: ClipRecord) =>
+    clip.trackId === other.trackId &&
+    clipsOverlap(clip.startBeat, clip.lengthBeats, other.startBeat, other.lengthBeats);
+  return seen.clips.flatMap((earlier) => {
+    const mine = present.has(earlier.id) ? undefined : findClip(shown, earlier.id);
+    if (!mine || isOver(earlier)(mine)) return [];
+    const isNewThere = (clip: ClipRecord) =>
+      !seen.clips.some((former) => former.id === clip.id && isOver(earlier)(former));
+    const isCovered = confirmed.clips.some((clip) => isOver(earlier)(clip) && isNewThere(clip));
+    return isCovered && !confirmed.clips.some(isOver(mine)) ? mine : [];
+  });
+}
+
+/**
  * The last state of what others have deleted, with the whole of the lost clips that they had cut before and of which they have
  * deleted all parts: who writes in such a clip has seen that.
  */
@@ -113,6 +135,8 @@ export interface ReturnOptions {
   readonly former: Pick<ProjectState, "confirmedSnapshot" | "workingSnapshot"> | undefined;
   /** See `findLostClips`. */
   readonly lostClips: ReadonlySet<string>;
+  /** See `findCoveredMoves`: they come back where they are now. */
+  readonly coveredMoves: readonly ClipRecord[];
   /** The tracks and clips that waiting entries delete. */
   readonly deletedHere: ReadonlySet<string>;
   /** See `findUncutPieces`. */
@@ -134,7 +158,7 @@ export function returnClipsFor(
   live: EngineProjectSnapshot,
   ops: readonly ProjectOperation[],
   metadata: OperationMetadata | undefined,
-  { former, lostClips, deletedHere, uncut }: ReturnOptions,
+  { former, lostClips, coveredMoves, deletedHere, uncut }: ReturnOptions,
 ): WithReturnedClips {
   const deleted = new Set(ops.flatMap((op) => (op.type === "clip.delete" ? op.clipId : [])));
   const creations = ops.filter((op) => op.type === "clip.create").map(({ clip }) => clip.id);
@@ -146,8 +170,11 @@ export function returnClipsFor(
 
   const clips: ClipRecord[] = [];
   const findFormer = (id: string) => {
-    const clip = former && formerClip(former, id, live, metadata);
-    if (clip) clips.push(clip);
+    const found = former && formerClip(former, id, live, metadata);
+    if (!found) return undefined;
+    const { trackId, startBeat } = coveredMoves.find((clip) => clip.id === id) ?? found;
+    const clip = { ...found, trackId, startBeat };
+    clips.push(clip);
     return clip;
   };
   const standing = ops.flatMap((op) => {
