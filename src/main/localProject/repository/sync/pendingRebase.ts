@@ -381,7 +381,8 @@ function tryPending(
   const ownCuts = piecesIn(pending.flatMap(({ ops }) => ops));
   const ownPieces = new Set(ownCuts.map(({ id }) => id));
   const deletedHere = deletedIds(pending.flatMap(({ ops }) => ops));
-  const coveredMoves = former ? findCoveredMoves(confirmed, former) : [];
+  // What others have joined to its clip again sounds there.
+  const coveredMoves = former ? findCoveredMoves(confirmed, former).filter(({ id }) => !uncut.has(id)) : [];
   const lostClips = new Set([
     ...(former ? findLostClips(confirmed, former.workingSnapshot, pending, conflictedOps, cutSince) : []),
     ...coveredMoves.map(({ id }) => id),

@@ -14,6 +14,7 @@ import {
   guardedProjectMetadata,
   type HistoryStepBasis,
   indexById,
+  isDeletion,
   isValidAudioCrossfade,
   type ProjectOperation,
   selectById,
@@ -87,13 +88,9 @@ export function planReplayedUndo(
   if (entries.length === 0 || entries.some((id) => !known.has(id) && takenBackBy(id).length === 0)) return undefined;
   const plan = planTurned(store, history, live, entriesTakenBack(store, live.projectId, clientOpIds));
   if (!plan || plan.ops.length === 0 || isUndoTold(plan.ops)) return plan;
-  // Others have covered its former place before they knew of the move. It would be gone, and nothing would say so.
-  const isOnlyMoved = (id: string) => {
-    const [one, other] = [step.before.clips[id], step.after.clips[id]];
-    const isElsewhere = one?.trackId !== other?.trackId || one?.startBeat !== other?.startBeat;
-    return isElsewhere && one?.lengthBeats === other?.lengthBeats;
-  };
-  if ([...deletedIds(plan.ops)].some(isOnlyMoved)) return undefined;
+  // A clip that has come back for the edit would be gone with that, and nothing would say so.
+  const isEdited = (id: string) => step.before.clips[id] !== undefined && step.after.clips[id] !== undefined;
+  if (plan.ops.every(isDeletion) && [...deletedIds(plan.ops)].some(isEdited)) return undefined;
   // Another person may have made the crossfade before they knew of this edit.
   const { before, after } = mergeHistorySteps(withCarriedSteps(store, live.projectId, request).bases);
   const [from, to] = direction === "undo" ? [after, before] : [before, after];
