@@ -427,6 +427,24 @@ it("snaps what is played to the song's grid when no step is named", async () => 
   expect(tight?.ravoscript).toMatch(/^N: C4 .* → 1 /);
 });
 
+it("takes down what is played in its order while the song is silent, also with its loop on", async () => {
+  const keys = getLiveNoteSourceHub().acquireSource();
+  onTestFinished(() => keys.release());
+  const transport = transportStore.getState();
+  onTestFinished(() => transportStore.setState(transport));
+  transportStore.setState({ isLooping: true, loopStart: 0, loopEnd: 4 });
+  const { result, press } = ask({ action: "record_midi", trackName: "Track 1", newClipName: "Idea", startBeat: 8 });
+  await press("start");
+  const now = performance.now();
+  for (const [index, pitch] of [60, 62, 64].entries()) {
+    keys.publishNoteOn(pitch, 90, now + index * 1500);
+    keys.publishNoteOff(pitch, now + index * 1500 + 400);
+  }
+  await press("stop_accept");
+  await result;
+  expect(clipsOf(1)).toContain("Idea 8+8");
+});
+
 it("says when a take lies where automation silences it", async () => {
   const keys = getLiveNoteSourceHub().acquireSource();
   onTestFinished(() => keys.release());

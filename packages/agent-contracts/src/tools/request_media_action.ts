@@ -19,7 +19,7 @@ export const requestMediaActionTool = defineTool({
       "- export_midi, export_mix, export_stems, export_project_bundle: only the action",
     ].join("\n"),
     `import_audio and record_audio need the name of an audio track. Check the track's trackKind first; when the project has no audio track, create one with ${TOOL.edit_tracks}.`,
-    `record_midi targets MIDI tracks: clipName appends to an existing clip and newClipName creates one. Never pass both. quantize moves only the notes that were played nearly on the grid, whose beats quantization names: to tighten all of a take, quantize it with ${TOOL.transform_midi}.`,
+    `record_midi targets MIDI tracks: clipName appends to an existing clip and newClipName creates one. Never pass both. Without startBeat, the notes begin where the clip does, among those that are there: for something that is to follow them, name the beat in the song where they end. quantize moves only the notes that were played nearly on the grid, whose beats quantization names: to tighten all of a take, quantize it with ${TOOL.transform_midi}.`,
     `record_midi and record_audio take down what is played by itself: the song stays silent, and the take isn't in time with it. For a take to the song, arm the track with ${TOOL.edit_tracks} (recordArmed), put the playhead where the take is to begin, and tell the user to press Record.`,
     `Call ${TOOL.inspect_export_readiness} before any export action.`,
     "Never pass paths, UUIDs or export options; the export format that the user saved in the export settings applies. You neither open the file picker nor hear the audio.",

@@ -108,7 +108,9 @@ export function createRecordMidiAction(context: MediaActionContext, input: Recor
         const snapshot = port.getSnapshot();
         // Read now: the project may be closed by the time that the take ends.
         grid ??= snapshot.quantization;
-        const loop = recordingLoopWindow(snapshot);
+        // A silent song has no passes: what is played to it would pile up in the loop's few bars.
+        const { isPlaying } = await port.getTransportSnapshot();
+        const loop = isPlaying ? recordingLoopWindow(snapshot) : null;
         const tempo = snapshot.activeCompositionSettings?.tempo ?? 120;
         recorder = createMidiInputRecorder({ tempo, startMs: performance.now(), startBeat: 0, loop });
         openBeat = findOpenPlace(port, target.trackId, startBeat);
