@@ -1,4 +1,4 @@
-import type { AgentMutationTurn, AgentRevertMode, RevertedEntity } from "@corvane/agent";
+import type { AgentMutationTurn, RevertedEntity } from "@corvane/agent";
 import { dominantAgentFeature } from "@corvane/agent-contracts";
 import { messageOf } from "@corvane/page/log";
 import { getLocalProjectBridge, keepEqual } from "@corvane/page/project/core";
@@ -113,7 +113,7 @@ export function useChangeReview(projectId: string | null): ChangeReview {
     return () => clearTimeout(waiting);
   }, [load, changeCount, runLedgerTerminalVersion]);
 
-  async function submit(request: RevertRequest, mode: AgentRevertMode, intentKey?: string): Promise<void> {
+  async function submit(request: RevertRequest, asked?: PendingForce): Promise<void> {
     if (!projectId || !getLocalProjectBridge() || isBusy) return;
     setBusy(true);
     setFailedRevert(null);
@@ -122,9 +122,10 @@ export function useChangeReview(projectId: string | null): ChangeReview {
       const outcome = await queueAgentRevert({
         projectId,
         receiptReferences,
-        mode,
-        intentKey,
+        mode: asked ? "force" : "guarded",
+        intentKey: asked?.intentKey,
         forceOnConflict: forcesOnConflict,
+        agreed: asked?.affectedEntities,
       });
       if (outcome.status === "conflict") {
         const { affectedEntities } = outcome.result;
@@ -162,11 +163,11 @@ export function useChangeReview(projectId: string | null): ChangeReview {
     revertNotice:
       notice && notice.beside === turns[0]?.assistantMessageId && isReverted(turns, notice) ? notice.text : null,
     pendingForce,
-    revert: (request) => submit(request, "guarded"),
+    revert: (request) => submit(request),
     async force(remember) {
       if (!pendingForce) return;
       if (remember) updateUserSettings({ suppress_force_revert_warning: true });
-      await submit(pendingForce, "force", pendingForce.intentKey);
+      await submit(pendingForce, pendingForce);
     },
     cancelForce: () => setPendingForce(null),
   };

@@ -1304,15 +1304,11 @@ it("says that going on from an earlier message overwrote later edits only where 
     await send("faster");
     await vi.waitUntil(() => shown(chatId).includes("Done."));
     await resting(chatId);
+    let affectedEntities: readonly object[] = [inTheWay];
     page.intercept(async (name, args, call) => {
       const isGuarded =
         name.endsWith("prepare-historical-message-edit") && (args[0] as { mode: string }).mode !== "force";
-      const conflict = {
-        status: "conflict",
-        receiptReference: "x",
-        conflicts: [inTheWay],
-        affectedEntities: [inTheWay],
-      };
+      const conflict = { status: "conflict", receiptReference: "x", conflicts: [inTheWay], affectedEntities };
       return isGuarded ? { ok: true, data: { status: "conflict", conflict } } : call();
     });
     const editor = createHistoricalMessageEditor({
@@ -1328,6 +1324,12 @@ it("says that going on from an earlier message overwrote later edits only where 
     await editor.submit(id, "Hi there");
     await editor.choose("revert", false);
     expect(editor.state.getState().conflict !== null).toBe(isAsked);
+    if (isAsked) {
+      // Another person has put something on the track since.
+      affectedEntities = [inTheWay, { entityType: "clip", entityId: testTrack(2).id, goesWithTrack: true }];
+      await editor.force(false);
+      expect(editor.state.getState().conflict?.entities).toEqual(affectedEntities);
+    }
     await editor.force(false);
     expect([editor.state.getState().error, notices.splice(0)]).toEqual([null, said]);
     await resting(chatId);

@@ -9,7 +9,7 @@ import {
 import { chatAttachmentPartsWithAssetOf } from "@corvane/agent-contracts";
 import { pageLogger } from "@corvane/page/log";
 import { postHistoryNotice } from "@corvane/page/project/core";
-import { deletesRecording, describeRevert, refreshAfterRevert } from "@corvane/page/project/edit";
+import { describeRevert, mayOverwrite, refreshAfterRevert } from "@corvane/page/project/edit";
 import { getProjectSyncCoordinator } from "@corvane/page/project/sync";
 import { sessionStore } from "@corvane/page/session";
 import { HISTORICAL_MESSAGE_EDIT_KEY, type UserSettings, type UserSettingsPatch } from "@corvane/page/settings";
@@ -94,17 +94,18 @@ export function createHistoricalMessageEditor(ports: HistoricalEditPorts): Histo
   /** By chat and message: those of which nobody knows whether the store has carried them out. */
   const retries = new Map<string, HistoricalEdit>();
 
-  /** `inTheWay` is what the user was asked about before a revert by force. */
+  /** `agreed` is what the user was asked about before a revert by force. */
   async function run(
     edit: HistoricalEdit,
     mode: HistoricalEditRequest["mode"],
-    inTheWay?: readonly RevertedEntity[],
+    agreed?: readonly RevertedEntity[],
   ): Promise<void> {
     set({ ...CLOSED, isBusy: true, error: null });
     try {
       let result = await prepare(edit, mode);
-      const { suppress_force_revert_warning: forcesOnConflict } = ports.settings();
-      if (result.status === "conflict" && forcesOnConflict && !deletesRecording(result.conflict)) {
+      let inTheWay = agreed;
+      const { suppress_force_revert_warning: forceOnConflict } = ports.settings();
+      if (result.status === "conflict" && mayOverwrite(result.conflict, { agreed, forceOnConflict })) {
         inTheWay = result.conflict.affectedEntities;
         result = await prepare(edit, "force");
       }
@@ -198,7 +199,7 @@ export function createHistoricalMessageEditor(ports: HistoricalEditPorts): Histo
       const { conflict } = get();
       if (!conflict) return;
       if (remember) ports.updateUserSettings({ suppress_force_revert_warning: true });
-      await run(conflict.edit, "force", conflict.entities);
+      await run(conflict.edit, "guarded", conflict.entities);
     },
     closeConflict: () => set(({ conflict }) => ({ conflict: null, asked: conflict?.edit ?? null })),
   };

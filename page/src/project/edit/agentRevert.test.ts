@@ -145,6 +145,37 @@ it("stops where the user has edited since, unless it is to go on", async () => {
   expect(await revert("unknown")).toMatchObject({ status: "rejected" });
 });
 
+it("asks again where another person has put more in the way since the question", async () => {
+  const song = () => [verse().name, getAppView().activeCompositionSettings.tempo];
+  const setTempo = (tempo: number) => submitProjectOps(projectId, [{ type: "project.update", updates: { tempo } }], {});
+  const before = song();
+  const renamed = await rename("theirs");
+  const receiptReferences = [(await setTempo(90)).requestKey, renamed];
+  await rename("mine");
+  const ask = async (options: Partial<AgentRevert> = {}) => {
+    const asked = await revert(renamed, { receiptReferences, ...options });
+    if (asked.status !== "conflict") throw new Error(`It was ${asked.status}`);
+    return { mode: "force", agreed: asked.result.affectedEntities, intentKey: asked.intentKey } as const;
+  };
+  const first = await ask();
+  await setTempo(100);
+  const second = await ask(first);
+  expect([first, second].map(({ agreed }) => agreed.length)).toEqual([1, 2]);
+  expect(song()).toEqual(["mine", 100]);
+
+  page.intercept(async (channel, args, send) => {
+    const reply = await send();
+    if (channel === REVERT && (args[0] as { mode: string }).mode === "force") throw new Error("The answer was lost");
+    return reply;
+  });
+  expect((await revert(renamed, { receiptReferences, ...second })).status).toBe("unknown");
+  page.intercept(null);
+  expect((await revert(renamed, { receiptReferences, ...second })).status).toBe("reverted");
+  expect(song()).toEqual(before);
+  await undoLastChange();
+  expect(song()).toEqual(["mine", 100]);
+});
+
 it("asks about what the user has recorded also when later edits are overwritten without a question", async () => {
   const origin = { originatingTool: "request_media_action", originatingAction: "record_audio" };
   const { requestKey } = await submitClipCreate(projectId, { ...testClip(12, 1), startBeat: 8 }, origin);

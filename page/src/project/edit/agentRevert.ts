@@ -27,6 +27,8 @@ export interface AgentRevert {
   readonly intentKey?: string;
   /** Takes the changes back even where the user has edited since. What they have recorded goes only when they are asked. */
   readonly forceOnConflict: boolean;
+  /** What the user has agreed to lose by force. If more stands in the way by now, they are asked again. */
+  readonly agreed?: readonly RevertedEntity[];
 }
 
 type RevertOutcome =
@@ -42,6 +44,8 @@ type RevertOutcome =
   | { readonly status: "rejected" | "unknown"; readonly error: unknown };
 
 export type AgentRevertOutcome = RevertOutcome & { readonly intentKey: string };
+
+const forceKey = (intentKey: string) => `${intentKey}:force`;
 
 const KEY_SEPARATOR = "\0";
 
@@ -90,12 +94,15 @@ async function attemptAgentRevert(
   agentRevertIntentKeys.set(revertKey, intentKey);
   const send = (mode: AgentRevertMode) =>
     serializeAgentRevert(revert.projectId, () => runAgentRevert(revert, mode, intentKey));
-  let outcome = await send(revert.mode);
+  const isAgreed = revert.agreed && (await isUnwritten(revert.projectId, forceKey(intentKey)));
+  const mode = isAgreed ? "guarded" : revert.mode;
+  let outcome = await send(mode);
   // Perhaps only the answer was lost. Under the same key, the store does it once.
-  if (outcome.status === "unknown") outcome = await send(revert.mode);
-  if (outcome.status === "conflict" && revert.forceOnConflict && !deletesRecording(outcome.result)) {
+  if (outcome.status === "unknown") outcome = await send(mode);
+  if (outcome.status === "conflict" && mayOverwrite(outcome.result, revert)) {
     const inTheWay = outcome.result.affectedEntities;
     outcome = await send("force");
+    if (outcome.status === "unknown") outcome = await send("force");
     if (outcome.status === "reverted") outcome = { ...outcome, inTheWay };
   }
   // Once it is undone, the same changes can be taken back again.
@@ -127,9 +134,18 @@ export function describeRevert(revert: AgentRevertCommitted, inTheWay?: readonly
   return said.filter(Boolean).join(" ") || null;
 }
 
-/** Who wants no more questions about later edits hasn't given away what they have sung or played. */
-export const deletesRecording = ({ affectedEntities }: AgentRevertConflict): boolean =>
-  affectedEntities.some(({ isRecorded }) => isRecorded);
+/**
+ * Who wants no more questions about later edits hasn't given away what they have sung or played, and who was asked hasn't
+ * given away what another person has put in the way meanwhile.
+ */
+export function mayOverwrite(
+  { affectedEntities }: AgentRevertConflict,
+  { agreed, forceOnConflict }: Pick<AgentRevert, "agreed" | "forceOnConflict">,
+): boolean {
+  if (forceOnConflict && !affectedEntities.some(({ isRecorded }) => isRecorded)) return true;
+  const known = agreed?.map(({ entityId }) => entityId);
+  return known !== undefined && affectedEntities.every(({ entityId }) => known.includes(entityId));
+}
 
 /** Whether a revert by force overwrites what was changed in it since, and doesn't just delete it or bring it back. */
 export const isOverwritten = ({ deletedName, returningName, goesWithTrack, isRecorded }: RevertedEntity): boolean =>
@@ -144,7 +160,7 @@ async function runAgentRevert(
 ): Promise<RevertOutcome> {
   const bridge = getLocalProjectBridge();
   if (!bridge) return { status: "rejected", error: new Error("Agent reverts need the desktop project store") };
-  const clientOpId = mode === "force" ? `${intentKey}:force` : intentKey;
+  const clientOpId = mode === "force" ? forceKey(intentKey) : intentKey;
   const before = getAppView();
   let result: AgentRevertResult;
   try {

@@ -2,9 +2,9 @@
 export { lengthForScript as scriptTakeLengthBeats } from "../read/notes/clipLength.ts";
 export {
   type AgentRevertOutcome,
-  deletesRecording,
   describeRevert,
   isOverwritten,
+  mayOverwrite,
   queueAgentRevert,
   refreshAfterRevert,
 } from "./agentRevert.ts";
