@@ -96,6 +96,9 @@ export function modelRoutes(
           summarizeConversation(chosen, text),
         );
         if (stopped.aborted) return undefined;
+        // The summary is for the model alone: the words that it stands for are the user's, and stay in the chat.
+        const condensed =
+          messages[0] === conversation[0] ? [] : conversation.slice(0, conversation.length - messages.length + 1);
         const sent = withoutFirstReadings(messages, window);
         const fromElsewhere = messages.filter((message) =>
           [message.id, ...condensedMessageIds(message)].some((id) => saved?.isFromElsewhere(id)),
@@ -144,7 +147,7 @@ export function modelRoutes(
               // An answer that was given up may end when the studio has asked on already: its newer list counts.
               const present = saved?.isLatest() && findChat(db, userId, chatId);
               if (!present) return;
-              kept.save(present, whole, sessionId);
+              kept.save(present, [...condensed, ...whole.slice(condensed.length > 0 ? 1 : 0)], sessionId);
               void giveTitle({ userId, sessionId }, chatId, chosen);
             },
           }).pipeThrough(failUselessEnds(asked.messages)),

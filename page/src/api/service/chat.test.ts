@@ -206,6 +206,17 @@ it("condenses a long conversation before the model's limit, and says so", async 
   const { messages: sent } = (await model.requests()).at(-1)!;
   expect(JSON.stringify(sent[1])).toContain("Summary of the conversation so far");
   expect(sent.length).toBeLessThan(10);
+
+  // What the user has written stays in a chat that the service keeps, too.
+  const { id } = await studio.api.createChat({ projectId: (await studio.api.createProject("Long")).id, title: "Long" });
+  for (const asked of [messages, [...messages, user("next", "And then?")]]) {
+    await ask(studio, { id: `chat-${id}`, chatId: id, messages: asked });
+    const kept = async () => (await studio.api.loadChatMessages(id)).messages as { id: string; role: string }[];
+    await vi.waitFor(async () => expect((await kept()).at(-1)).toMatchObject({ role: "assistant" }));
+    const questions = (await kept()).filter(({ role }) => role === "user");
+    expect(questions.map((message) => message.id)).toEqual(asked.map((message) => message.id));
+  }
+  expect(JSON.stringify((await model.requests()).at(-1)!.messages[1])).toContain("Summary of the conversation so far");
 });
 
 it("says where to enter a key, and never gives one back", async () => {
