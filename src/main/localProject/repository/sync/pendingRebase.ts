@@ -29,8 +29,6 @@ import {
   withSameTrackGuard,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { addOperationAssetDependencies } from "../assets/operationAssetDependencies.ts";
-import { extractAssetIdsFromOps } from "../assets/referencedAssets.ts";
 import { type GuardPolicy, readEntryGuardPolicy } from "../edits/guardPolicy.ts";
 import { isResolvedCommand, readTakenBack } from "../edits/resolvedCommandTally.ts";
 import { loadPendingOperations } from "../operationLog.ts";
@@ -219,7 +217,6 @@ export function rebasePendingOperations(
     if (own.lostSounds.length > 0) {
       lostSounds.push({ clientOpId: idOf(entry), entityKinds: ["instrument"], parts: own.lostSounds });
     }
-    addOperationAssetDependencies(store, entry.id, projectId, extractAssetIdsFromOps(ops), Date.now());
   }
   // Nobody has deleted a track that the service hasn't got yet.
   const undecided = locallyCreatedIds(conflictedOps);

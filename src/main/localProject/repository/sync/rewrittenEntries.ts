@@ -1,4 +1,6 @@
 import type { ProjectOperation } from "@corvane/project-ops";
+import { addOperationAssetDependencies } from "../assets/operationAssetDependencies.ts";
+import { extractAssetIdsFromOps } from "../assets/referencedAssets.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { FOUND_CLIPS_METADATA_KEY, type FoundClips } from "./carriedNotes.ts";
@@ -21,13 +23,20 @@ export function settleUndoneEntry(store: LocalProjectStore, operationId: string)
   } else giveUpEntry(store, operationId);
 }
 
+/** The entry goes on with these operations. It waits for the files that they name: others would look for them in vain. */
 export function rewriteEntry(
   store: LocalProjectStore,
   operationId: string,
   ops: readonly ProjectOperation[],
   foundClips?: FoundClips,
 ): void {
-  statement(store, "UPDATE project_operation_log SET ops_json = ? WHERE id = ?").run(JSON.stringify(ops), operationId);
+  const entry = statement<{ project_id: string }>(
+    store,
+    "UPDATE project_operation_log SET ops_json = ? WHERE id = ? RETURNING project_id",
+  ).get(JSON.stringify(ops), operationId);
+  if (entry) {
+    addOperationAssetDependencies(store, operationId, entry.project_id, extractAssetIdsFromOps(ops), Date.now());
+  }
   if (!foundClips) return;
   const keep = `UPDATE project_operation_log SET metadata_json = json_set(metadata_json, '$.${FOUND_CLIPS_METADATA_KEY}', json(?))
      WHERE id = ?`;

@@ -1,13 +1,24 @@
 import { entityVersion, type OperationOf, type ProjectOperation, validateOps } from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
+import { insertTestAsset } from "../../testing/assets.ts";
 import { testAudioClip } from "../../testing/audioClips.ts";
 import { catchUp, edit, present, sentTypes } from "../../testing/otherDevice.ts";
-import { PROJECT_ID, TRACK_ID, testAsset, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
+import {
+  PROJECT_ID,
+  playingSample,
+  TRACK_ID,
+  testAsset,
+  testClip,
+  testId,
+  testSnapshot,
+  testTrack,
+} from "../../testing/projects.ts";
 import { openSeededStore } from "../../testing/seededStore.ts";
 import { applyLocalMutation } from "../edits/localMutation.ts";
 import { applyResolvedCommand } from "../edits/resolvedCommand.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { resolveConflict } from "./conflictResolution.ts";
+import { claimNextOutboxEntry } from "./outboxClaim.ts";
 import { markOutboxConflict } from "./outboxReports.ts";
 import { listOutboxEntries } from "./outboxRows.ts";
 
@@ -398,6 +409,18 @@ describe("a piece that was moved away, when others have taken its place and dele
     expect(outcome).not.toHaveProperty("replayConflict");
     expect(outcome).toMatchObject({ droppedOperations: [{ clientOpId: "cut" }] });
   });
+});
+
+it("a copy that goes to a track of its own isn't sent before the sample that the track has got since", () => {
+  const store = openSeededStore("cloud_backed", testSnapshot({ clips: [testClip()] }));
+  edit(store, "copy", { type: "clip.duplicate", sourceClipId: clipId, newClipId: testId(60), startBeat: 40 });
+  insertTestAsset(store, asset.assetId, { content_hash: asset.contentHash });
+  const instrumentSource = playingSample(asset);
+  edit(store, "fill", { type: "track.update", trackId: TRACK_ID, updates: { instrumentSource } });
+  expect(catchUp(store, newClip(61, 40))).toHaveProperty("replayConflict");
+  resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
+  expect(present(store).tracks).toMatchObject([{ instrumentSource }, { instrumentSource }]);
+  expect(claimNextOutboxEntry(store, PROJECT_ID)).toBeNull();
 });
 
 it("a copy with notes of its own brings the track back to which it was copied", () => {
