@@ -17,6 +17,7 @@ import type { SignedIn } from "../accounts/sessions.ts";
 import type { ForUsers } from "../accounts/signedIn.ts";
 import { changeChat, findChat } from "../chats/chatRows.ts";
 import { type KeptMessages, messageSchema } from "../chats/keptMessages.ts";
+import { keepSummary, withKeptSummary } from "../chats/keptSummary.ts";
 import { notFound } from "../http/refusal.ts";
 import { MIB, readJson } from "../http/requestBody.ts";
 import { contractRoute, type Route, route } from "../http/router.ts";
@@ -92,13 +93,15 @@ export function modelRoutes(
         const chosen = await models.choose(userId, asked, readUserSettings(db, userId));
         const takenBack = takenBackOperations(asked.clientContext);
         const window = windows.tokensOf(userId, chosen.id);
-        const { messages, isCompacted } = await compactor.compact(chatId, window, conversation, takenBack, (text) =>
+        const short = chat ? withKeptSummary(db, chatId, conversation) : conversation;
+        const { messages, isCompacted } = await compactor.compact(chatId, window, short, takenBack, (text) =>
           summarizeConversation(chosen, text),
         );
         if (stopped.aborted) return undefined;
         // The summary is for the model alone: the words that it stands for are the user's, and stay in the chat.
         const condensed =
           messages[0] === conversation[0] ? [] : conversation.slice(0, conversation.length - messages.length + 1);
+        if (chat && isCompacted) keepSummary(db, chatId, messages[0]!, condensed.at(-1)!.id);
         const sent = withoutFirstReadings(messages, window);
         const fromElsewhere = messages.filter((message) =>
           [message.id, ...condensedMessageIds(message)].some((id) => saved?.isFromElsewhere(id)),

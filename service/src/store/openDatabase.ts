@@ -84,6 +84,12 @@ const TABLES = `
     session_id TEXT NOT NULL,
     PRIMARY KEY (chat_id, message_id)
   ) STRICT, WITHOUT ROWID;
+  -- What the model gets of a long chat's older part: up to which message.
+  CREATE TABLE IF NOT EXISTS chat_summaries (
+    chat_id TEXT PRIMARY KEY REFERENCES chats ON DELETE CASCADE,
+    last_id TEXT NOT NULL,
+    summary TEXT NOT NULL
+  ) STRICT;
 
   CREATE TABLE IF NOT EXISTS user_settings (
     user_id TEXT PRIMARY KEY REFERENCES users ON DELETE CASCADE,

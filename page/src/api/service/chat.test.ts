@@ -206,17 +206,32 @@ it("condenses a long conversation before the model's limit, and says so", async 
   const { messages: sent } = (await model.requests()).at(-1)!;
   expect(JSON.stringify(sent[1])).toContain("Summary of the conversation so far");
   expect(sent.length).toBeLessThan(10);
+});
 
-  // What the user has written stays in a chat that the service keeps, too.
-  const { id } = await studio.api.createChat({ projectId: (await studio.api.createProject("Long")).id, title: "Long" });
-  for (const asked of [messages, [...messages, user("next", "And then?")]]) {
-    await ask(studio, { id: `chat-${id}`, chatId: id, messages: asked });
-    const kept = async () => (await studio.api.loadChatMessages(id)).messages as { id: string; role: string }[];
+it("keeps all that was written in a chat which it has condensed, and condenses that once, also over a restart", async () => {
+  const environment = { RAVO_MODEL_BASE_URL: model.url };
+  const first = await startServiceProgram({ environment });
+  const { api } = await signInStudio(first);
+  const { id } = await api.createChat({ projectId: (await api.createProject("Long")).id, title: "Long" });
+  const asked = Array.from({ length: 12 }, (_, index) => user(`m${index}`, `${index} ${"la ".repeat(25_000)}`));
+  const before = (await model.requests()).length;
+  async function goOn(running: ServiceProgram, question: string) {
+    const again = await signInStudio(running);
+    asked.push(user(question, question));
+    await ask(again, { id: `chat-${id}`, chatId: id, messages: asked }, running.url);
+    const kept = async () => (await again.api.loadChatMessages(id)).messages as { id: string; role: string }[];
     await vi.waitFor(async () => expect((await kept()).at(-1)).toMatchObject({ role: "assistant" }));
     const questions = (await kept()).filter(({ role }) => role === "user");
     expect(questions.map((message) => message.id)).toEqual(asked.map((message) => message.id));
+    expect(JSON.stringify((await model.requests()).at(-1)!.messages[1])).toContain("Summary of the conversation");
   }
-  expect(JSON.stringify((await model.requests()).at(-1)!.messages[1])).toContain("Summary of the conversation so far");
+  await goOn(first, "And now?");
+  await first.stop();
+  const second = await startServiceProgram({ dataFolder: first.dataFolder, environment });
+  await goOn(second, "And then?");
+  await stopServiceProgram(second);
+  // Two answers, and one summary.
+  expect((await model.requests()).length - before).toBe(3);
 });
 
 it("says where to enter a key, and never gives one back", async () => {
