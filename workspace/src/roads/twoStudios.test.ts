@@ -63,13 +63,13 @@ it("gives two studios one project, also after a conflict over what one did witho
   await lengthenClip(laptop, "Clip 2", 4);
   await addClip(desk, 33);
   network.set("up");
-  await syncChip(laptop, "Sync conflict").waitFor();
-  await laptop.studio.getByRole("button", { name: "New track" }).click();
-  await laptop.studio.getByRole("menuitem", { name: "MIDI track" }).click();
   await openConflict(laptop);
   await laptop.studio
     .getByText("Your changes to the clip “Clip 2” on “Track 1” don’t fit the cloud version.")
     .waitFor();
+  // No mouse reaches what lies behind the question, but the agent goes on there.
+  await laptop.studio.locator("button", { hasText: "New track" }).dispatchEvent("click");
+  await laptop.studio.locator("[role=menuitem]", { hasText: "MIDI track" }).dispatchEvent("click");
   await laptop.studio
     .getByText(/^“Restore cloud version” also discards your later changes to the track “Track/)
     .waitFor();

@@ -18,6 +18,7 @@ import {
 import { usePlatformAdapter } from "../../ui/platformAdapter.ts";
 import type { OpQueueEntry } from "../core/store/opQueueEntry.ts";
 import { getOpQueueStore } from "../core/store/opQueueStore.ts";
+import { useWorkingGeneration } from "../read/selectors/appViewHooks.ts";
 import { getProjectView } from "../read/selectors/projectView.ts";
 import { describeCloudMissing } from "../sync/coordinator/cloudMissing.ts";
 import { isCloudCopyLost, LOCAL_COPY_IS_NEWER } from "../sync/coordinator/newerLocalCopy.ts";
@@ -182,6 +183,8 @@ const UNSENT = [...IN_CONFLICT, ...BEHIND_CONFLICT] as const;
 function useChangedParts(context: ConflictContext, states: readonly OpQueueEntry["state"][]): string | null {
   const projectId = sessionStore.use.projectId();
   const [changed, setChanged] = useState<string | null>(null);
+  // The agent may go on while the dialog stands open.
+  const generation = useWorkingGeneration();
   useEffect(() => {
     let isCurrent = true;
     const ignore = () => {};
@@ -194,7 +197,7 @@ function useChangedParts(context: ConflictContext, states: readonly OpQueueEntry
     return () => {
       isCurrent = false;
     };
-  }, [projectId, context, states]);
+  }, [projectId, context, states, generation]);
   return changed;
 }
 
