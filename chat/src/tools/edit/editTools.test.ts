@@ -259,6 +259,11 @@ it("says that a mod wheel moves nothing before it is connected", async () => {
   expect((connected as { data: object }).data).not.toHaveProperty("warnings");
 });
 
+it("says that controller 10 is a level, and no pan position", async () => {
+  const result = await call("edit_automation", { operations: [target({ kind: "midi", controller: 10 })] });
+  expect(result).toMatchObject({ data: { warnings: [expect.stringContaining("Controller 10 is the expression")] } });
+});
+
 it("says which part of a synthesizer is off, when only its settings were changed", async () => {
   const edit = (...operations: object[]) => call("edit_device", { trackId: SYNTH, operations });
   const off =

@@ -37,6 +37,7 @@ export function unheardValues(operations: readonly ProjectOperation[], after: En
     ...silentParts(operation, after),
     ...flatFade(operation, after),
     ...looseWheel(operation, after),
+    ...levelAsPan(operation),
   ]);
 }
 
@@ -291,6 +292,15 @@ function looseWheel(operation: ProjectOperation, after: EngineProjectSnapshot): 
   if (modMatrix.some(({ source }) => source === "modWheel")) return [];
   return [
     'The mod wheel, controller 1, moves nothing yet: in edit_device, apply_patch { modMatrix: [{ source: "modWheel", target: "filterCutoff", depth: 0.3 }] } connects it.',
+  ];
+}
+
+/** Elsewhere controller 10 is the pan position. */
+function levelAsPan(operation: ProjectOperation): string[] {
+  const target = operation.type === "automation.lane.create" ? operation.lane.target : undefined;
+  if (target?.kind !== "midi" || target.controller !== 10) return [];
+  return [
+    'Controller 10 is the expression here, a level: 0 is silence, and 127 full. To pan, delete this lane, and create one with the target {kind: "track", trackId, param: "pan"}.',
   ];
 }
 
