@@ -51,7 +51,8 @@ it("leaves a take that runs when an imported project is there, and offers to ope
   onTestFinished(composeStoreSlices(projectSlice, recordingSlice).bind());
   setAuthenticatedUserId("user");
   onTestFinished(() => setAuthenticatedUserId(null));
-  projectStore.setState({ adoptImportedProject: () => ({ id: testId(820_004), name: "Choir" }) as never });
+  const imported = { id: testId(820_004), name: "Choir" };
+  projectStore.setState({ projects: [imported], adoptImportedProject: () => imported });
   const importWithChooser = async () => {
     recordingStore.getState().setRecordingStatus("recording");
     return { status: "success" };

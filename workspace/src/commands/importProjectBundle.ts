@@ -30,7 +30,7 @@ export async function importProjectBundle({
   }
   // In the list first: should the user stay where they are, it is found there.
   const { id, name } = projectStore.getState().adoptImportedProject(outcome.catalog);
-  await openOrOffer(name, () =>
+  await openOrOffer({ id, name }, () =>
     navigateToProject(id, name, async () => {
       await createFirstChat(id, "Failed to create initial chat for imported project");
       await showNewProject(id, activeDesktopPage, onProjectSelected);

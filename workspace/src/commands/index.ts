@@ -1,5 +1,5 @@
 export { CommandListener } from "./CommandListener.tsx";
 export { CommandNavigatorBinding } from "./CommandNavigatorBinding.tsx";
 export { createAndOpenNewProject } from "./createAndOpenNewProject.ts";
-export { openOrOffer } from "./openOrOffer.ts";
+export { openOrOffer, openUnlessDeleted } from "./openOrOffer.ts";
 export { navigateToProject } from "./projectNavigation.ts";

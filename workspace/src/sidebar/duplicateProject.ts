@@ -5,7 +5,7 @@ import { holdWindow } from "@corvane/page/desktop";
 import { attemptOrTell } from "@corvane/page/log";
 import { type ProjectItem, projectStore } from "@corvane/page/project/catalog";
 import { type PlatformAdapter, sessionStore } from "@corvane/page/session";
-import { navigateToProject } from "../commands/index.ts";
+import { navigateToProject, openUnlessDeleted } from "../commands/index.ts";
 
 /** Sounds that aren't on this computer are fetched first, which can take minutes. */
 const SLOW_COPY_MS = 2000;
@@ -47,7 +47,7 @@ export async function duplicateProject(project: ProjectItem, notify: PlatformAda
     ? " It doesn’t have the files that are still being imported. Open it when they are there."
     : " Open it when the files are there that are still being imported.";
   const text = isStillImporting ? advice : lacksFiles && " It doesn’t have the files that were still being imported.";
-  const opening = { label: "Open", run: () => void open() };
+  const opening = { label: "Open", run: () => openUnlessDeleted(copy, open) };
   notify("info", `“${copy.name}” is ready.${text || ""}`, isStillImporting ? undefined : opening);
 }
 

@@ -2,6 +2,7 @@ import { type ChatSessionRegistry, chatActivitySlice, chatSlice, chatStore } fro
 import { recordingSlice, recordingStore } from "@corvane/editors/recording";
 import { selectionSlice, shellSlice, shellStore } from "@corvane/page/appState";
 import { projectSlice, projectStore } from "@corvane/page/project/catalog";
+import { onHistoryNotice } from "@corvane/page/project/core";
 import {
   catalogSlice,
   initializationSlice,
@@ -125,6 +126,12 @@ it("says that a copy waits for its sounds, makes one only, and leaves the user a
     ...["“B Copy” is ready.", "Open", []],
     1,
   ]);
+  // It was deleted while the notice stood.
+  const said: string[] = [];
+  onTestFinished(onHistoryNotice(({ message }) => said.push(message)));
+  action!.run();
+  expect([said, calls]).toEqual([["“B Copy” was deleted."], []]);
+  projectStore.setState(({ projects }) => ({ projects: [...projects, { id: "copy", name: "B Copy" }] }));
   action!.run();
   expect(calls).toEqual(["open copy"]);
 });

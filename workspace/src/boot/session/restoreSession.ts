@@ -91,9 +91,9 @@ export function restoreSession(userId: string, { navigate, onRestored, onNotice 
       return;
     }
     // Before the question whether to leave the open project: whoever stays finds the new one in the list.
-    projectStore.getState().adoptImportedProject(taken.catalog);
+    const project = projectStore.getState().adoptImportedProject(taken.catalog);
     const { projectId, name } = taken;
-    if (projectId !== openProjectId()) await openOrOffer(name, async () => navigate(projectId, name));
+    if (projectId !== openProjectId()) await openOrOffer(project, async () => navigate(projectId, name));
   }
 
   function followStore(): void {
