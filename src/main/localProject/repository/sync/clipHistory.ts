@@ -786,6 +786,13 @@ export function areOff(history: ClipHistory, ids: readonly string[]): boolean {
   return edits.length > 0 && edits.every((id) => off.has(id));
 }
 
+/** The clips that others had deleted, and that are there again because of these edits. */
+export function broughtBackBy(history: ClipHistory, ids: readonly string[]): ReadonlySet<string> {
+  const behind = editsBehind(history, ids);
+  const deeds = history.edits.flatMap((edit) => (behind.includes(edit.id) ? edit.deeds : []));
+  return new Set(deeds.flatMap((deed) => (deed.kind === "back" ? deed.ids : [])));
+}
+
 /** The clips without the edits, or with them again. Undefined where that can't be told. */
 export function turnEdits(
   history: ClipHistory,

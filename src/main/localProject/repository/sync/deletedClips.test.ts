@@ -170,6 +170,38 @@ describe("a recording that was moved here", () => {
     there.takeBack("undo");
     expectPlaces({ [recording.id]: moved });
   });
+
+  it("stays when its move is undone together with that of another one, whose former place is free", () => {
+    const other = testAudioClip(9, { id: testId(61), name: "Other", startBeat: 20 });
+    const clips = [recording, other];
+    const { devices } = connectDevices([openTestStore(), openTestStore()], testSnapshot({ tracks, clips }));
+    const [here, there] = devices as [SyncedDevice, SyncedDevice];
+    const moves = clips.map(({ id: clipId, startBeat }) => ({ clipId, startBeat: startBeat + 100 }));
+    here.edit(
+      moves.map((move) => ({ type: "clip.move", ...move })),
+      "latest",
+    );
+    there.edit(
+      [
+        { type: "clip.delete", clipId: recording.id },
+        { type: "clip.create", clip: take },
+      ],
+      "latest",
+    );
+    bringInStep([there, here]);
+    for (const [direction, place] of [
+      ["undo", 20],
+      ["redo", 120],
+      ["undo", 20],
+    ] as const) {
+      here.takeBack(direction);
+      bringInStep([here, there]);
+      for (const { state } of devices) {
+        const places = Object.fromEntries(state.workingSnapshot.clips.map(({ id, startBeat }) => [id, startBeat]));
+        expect(places).toEqual({ [take.id]: 0, [recording.id]: 100, [other.id]: place });
+      }
+    }
+  });
 });
 
 describe("notes that another device has written in what was deleted here", () => {

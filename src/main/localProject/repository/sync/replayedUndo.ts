@@ -32,6 +32,7 @@ import type { SavedWork } from "./carriedEntry.ts";
 import { entriesOf, entriesTakenBack, takenBackReader, withCarriedSteps } from "./carriedSteps.ts";
 import {
   areOff,
+  broughtBackBy,
   type ClipHistory,
   canBeTold,
   emptyHistory,
@@ -86,11 +87,14 @@ export function planReplayedUndo(
   const known = new Set(history.edits.map(({ id }) => id));
   const entries = [...entriesOf(store, live.projectId, clientOpIds ?? []).values()];
   if (entries.length === 0 || entries.some((id) => !known.has(id) && takenBackBy(id).length === 0)) return undefined;
-  const plan = planTurned(store, history, live, entriesTakenBack(store, live.projectId, clientOpIds));
+  const taken = entriesTakenBack(store, live.projectId, clientOpIds);
+  const plan = planTurned(store, history, live, taken);
   if (!plan || plan.ops.length === 0 || isUndoTold(plan.ops)) return plan;
-  // A clip that has come back for the edit would be gone with that, and nothing would say so.
-  const isEdited = (id: string) => step.before.clips[id] !== undefined && step.after.clips[id] !== undefined;
-  if (plan.ops.every(isDeletion) && [...deletedIds(plan.ops)].some(isEdited)) return undefined;
+  // A clip that has come back for the edit would be gone with that, and nothing would say so. Only one that becomes longer, or is
+  // made anew, can hold what it has had.
+  const isMove = (op: ProjectOperation) => op.type === "clip.update" && op.patch.lengthBeats === undefined;
+  const isHeld = !plan.ops.every((op) => isDeletion(op) || isMove(op));
+  if (!isHeld && !broughtBackBy(history, taken).isDisjointFrom(deletedIds(plan.ops))) return undefined;
   // Another person may have made the crossfade before they knew of this edit.
   const { before, after } = mergeHistorySteps(withCarriedSteps(store, live.projectId, request).bases);
   const [from, to] = direction === "undo" ? [after, before] : [before, after];
