@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { notFound } from "../http/refusal.ts";
+import { findProject } from "../projects/projectAccess.ts";
 import { type ServiceDatabase, statement } from "../store/openDatabase.ts";
 
 export interface ChatRow {
@@ -18,14 +19,27 @@ interface NewChat {
   readonly title?: string | null;
 }
 
-export function createChat(db: ServiceDatabase, userId: string, { projectId, title = null }: NewChat): object {
+export const createChat = (db: ServiceDatabase, userId: string, chat: NewChat): object =>
+  chatRecordOf(insertChat(db, userId, randomUUID(), chat)!);
+
+/** Undefined when there is one with this id. */
+function insertChat(db: ServiceDatabase, userId: string, id: string, chat: NewChat): ChatRow | undefined {
   const now = Date.now();
-  const chat = statement<ChatRow>(
+  return statement<ChatRow>(
     db,
     `INSERT INTO chats (id, user_id, project_id, title, created_at, updated_at)
-     VALUES (?, ?, ?, ?, ?, ?) RETURNING *`,
-  ).get(randomUUID(), userId, projectId, title, now, now)!;
-  return chatRecordOf(chat);
+     VALUES (?, ?, ?, ?, ?, ?) ON CONFLICT DO NOTHING RETURNING *`,
+  ).get(id, userId, chat.projectId, chat.title ?? null, now, now);
+}
+
+/**
+ * The chat in which the user goes on. Another studio may have deleted it meanwhile: then it comes back, or all that is still
+ * written in it would be gone once it is closed.
+ */
+export function keepChat(db: ServiceDatabase, userId: string, chatId: string, projectId: unknown): ChatRow | undefined {
+  const chat = findChat(db, userId, chatId);
+  if (chat || typeof projectId !== "string" || findProject(db, projectId)?.user_id !== userId) return chat;
+  return insertChat(db, userId, chatId, { projectId });
 }
 
 export const findChat = (db: ServiceDatabase, userId: string, chatId: string): ChatRow | undefined =>

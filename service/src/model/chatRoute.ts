@@ -11,11 +11,12 @@ import {
   modelAcceptsAudioInput,
 } from "@corvane/agent-contracts";
 import { AGENT_PRESET_IDS, apiContracts } from "@corvane/api-contracts";
+import { isRecord } from "@corvane/sound-catalog";
 import { pipeUIMessageStreamToResponse, streamText, toUIMessageStream, type UIMessage } from "ai";
 import { z } from "zod";
 import type { SignedIn } from "../accounts/sessions.ts";
 import type { ForUsers } from "../accounts/signedIn.ts";
-import { changeChat, findChat } from "../chats/chatRows.ts";
+import { changeChat, findChat, keepChat } from "../chats/chatRows.ts";
 import { type KeptMessages, messageSchema } from "../chats/keptMessages.ts";
 import { keepSummary, withKeptSummary } from "../chats/keptSummary.ts";
 import { notFound } from "../http/refusal.ts";
@@ -63,8 +64,12 @@ export function modelRoutes(
   const compactor = createCompactor();
 
   /** The chat that the service keeps; nothing for one that the studio keeps itself. */
-  const keptChat = (userId: string, { persistenceMode, chatId }: z.infer<typeof chatSchema>) =>
-    persistenceMode === "server" ? findChat(db, userId, chatId) : undefined;
+  function keptChat(userId: string, { persistenceMode, chatId, clientContext }: z.infer<typeof chatSchema>) {
+    const project = clientContext?.project;
+    return persistenceMode === "server"
+      ? keepChat(db, userId, chatId, isRecord(project) ? project.id : undefined)
+      : undefined;
+  }
 
   async function giveTitle({ userId, sessionId }: SignedIn, chatId: string, model: ChosenModel): Promise<void> {
     const chat = findChat(db, userId, chatId);

@@ -130,6 +130,23 @@ it("keeps the questions and answers of two studios in one chat, and tells each o
   expect((await kept()).map(({ id }) => id)).toEqual(["a1", "b1", toB.id]);
 });
 
+it("brings a chat back when a studio goes on in it after another one has deleted it", async () => {
+  const other = await signInStudio(service);
+  const project = await studio.api.createProject("Sea");
+  const { id } = await studio.api.createChat({ projectId: project.id, title: "Lyrics" });
+  const goOn = async (...messages: object[]) => {
+    const clientContext = { project: { id: project.id } };
+    await ask(studio, { id: `chat-${id}`, chatId: id, messages, clientContext });
+    return (await other.api.loadChatMessages(id)).messages as { id: string }[];
+  };
+  const before = await goOn(user("v1", "A verse"));
+  await other.api.deleteChat(id);
+  const after = await goOn(...before, user("v2", "Another verse"));
+  expect(after.slice(0, 3)).toMatchObject([...before, { id: "v2" }]);
+  expect(after).toHaveLength(4);
+  expect((await other.api.listChats(project.id)).chats).toMatchObject([{ id }]);
+});
+
 it("says to the agent that it can't know what was undone of its changes on another device", async () => {
   const other = await signInStudio(service);
   const studioId = crypto.randomUUID();
