@@ -122,6 +122,34 @@ describe("notes in a clip that another device has deleted", () => {
     expect(outcome).not.toHaveProperty("returnedClips");
     expect(notes(store)).toEqual({});
   });
+
+  it("are undone one by one when several went together, also again after a redo", () => {
+    const song = testSnapshot({ tracks: [testTrack()], clips: [clip] });
+    const [here, there] = connectDevices([openTestStore(), openTestStore()], song).devices as [
+      SyncedDevice,
+      SyncedDevice,
+    ];
+    const expectNotes = (...expected: string[]) => {
+      bringInStep([there, here]);
+      expect(here.state.workingSnapshot.clips.map(({ ravoscript }) => ravoscript.split("\n"))).toEqual([expected]);
+    };
+    there.edit([write(C, D)], "latest");
+    expectNotes(C, D);
+    there.edit([deleteClip], "latest");
+    here.goOnWith([write(C, D, E)], "drawn");
+    here.goOnWith([write(C, D, E, G)], "drawn");
+    expectNotes(C, D, E, G);
+    for (const turn of [1, 2]) {
+      here.takeBack("undo");
+      expectNotes(C, D, E);
+      here.takeBack("undo");
+      expectNotes(C, D);
+      if (turn === 2) break;
+      here.takeBack("redo");
+      here.takeBack("redo");
+      expectNotes(C, D, E, G);
+    }
+  });
 });
 
 describe("a recording that was moved here", () => {

@@ -20,6 +20,7 @@ import {
 } from "@corvane/project-ops";
 import { loadPendingOperationsForFold } from "../operationLog.ts";
 import { requireProjectState } from "../projectStateRows.ts";
+import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { readNotesMade, setsMeter } from "./carriedNotes.ts";
 import { entriesTakenBack, findSharedEntry, type SharedEntry, takenBackReader } from "./carriedSteps.ts";
@@ -159,6 +160,9 @@ export function takeNotesBack(
       written.push({ id, found: present, left, takesBack, ...(broughtBack && { broughtBack }) });
     present = left;
   }
+  const known = new Set(written.map(({ id }) => id));
+  const unknown = undone.filter((id) => !known.has(id));
+  if (unknown.length < undone.length && haveWrittenIn(store, unknown, clip.id)) return undefined;
   const edits = written.flatMap((edit) => partsOf(edit, clip.id));
   const without = present === clip.ravoscript ? notesWithout(edits, undone, meter) : undefined;
   if (without === undefined || present === undefined) return undefined;
@@ -169,6 +173,21 @@ export function takeNotesBack(
   const isPlain = own.length === 1 && own[0] === findLastStanding(edits) && own[0]!.found === text && !isSame;
   const isShared = own.some(({ found, left }) => found === left);
   return { clip, text, isSame, isLost, isShared, steps: isPlain ? [] : own.map(({ found }) => found) };
+}
+
+/**
+ * Whether entries that the clip's history doesn't hold have written notes there, such as the one that has brought it back. Without
+ * the undo of its last notes, but with itself, these would be there again.
+ */
+function haveWrittenIn(store: LocalProjectStore, entryIds: readonly string[], clipId: string): boolean {
+  const query = statement<{ ops: string }>(
+    store,
+    "SELECT ops_json AS ops FROM project_operation_log WHERE id = ? AND remote_revision IS NOT NULL",
+  );
+  return entryIds.some((id) => {
+    const ops: readonly ProjectOperation[] = JSON.parse(query.get(id)?.ops ?? "[]");
+    return ops.some((op) => notesWrittenBy(op)?.clipId === clipId);
+  });
 }
 
 const haveSameLines = (one: string, other: string): boolean =>
