@@ -560,6 +560,29 @@ describe("taking the agent's changes back", () => {
     expect([look(), lengths()]).toEqual(before);
   });
 
+  it("names a part that was cut off and moved since also where what lies behind the gap was moved, too", () => {
+    const { apply, revert, look } = openSong({}, testClip({ startBeat: 0, lengthBeats: 16 }));
+    const before = look();
+    const [goneId, restId, partId, endId] = [testId(60), testId(61), testId(62), testId(63)];
+    apply("cut", { type: "clip.split", clipId: CLIP_ID, splitBeat: 5, createdClipId: goneId });
+    apply("again", { type: "clip.split", clipId: goneId, splitBeat: 7, createdClipId: restId });
+    apply("close", { type: "clip.delete", clipId: goneId }, { type: "clip.move", clipId: restId, startBeat: 5 });
+    apply("end", { type: "clip.split", clipId: restId, splitBeat: 11, createdClipId: endId });
+    apply("pause", { type: "clip.split", clipId: CLIP_ID, splitBeat: 2, createdClipId: partId });
+    const moves = [endId, restId, partId].map((clipId, index): ProjectOperation => {
+      return { type: "clip.move", clipId, startBeat: [12, 6, 3][index]! };
+    });
+    apply("open", ...moves);
+    const turn = ["close", "again", "cut"];
+    const affectedEntities = [restId, partId].map((entityId) => ({ entityType: "clip", entityId }));
+    expect(revert(turn)).toMatchObject({
+      status: "conflict",
+      affectedEntities: expect.arrayContaining(affectedEntities),
+    });
+    expect(revert(turn, "force")).toMatchObject({ status: "reverted" });
+    expect(look()).toEqual(before);
+  });
+
   it("isn't refused since a clip that the same changes have made was moved to the old place of another", () => {
     const { apply, revert, look } = openSong();
     const before = look();

@@ -100,12 +100,7 @@ export function planRevert(
       return { status: "conflict", receiptReference: reference, conflicts, affectedEntities };
     }
     overwritten.push(...room.pieces, ...staged.overwritten);
-    const going = findPiecesOfNewClips(staged.snapshot, resolved, cuts, overwritten);
-    const inPieces = [
-      ...takeBackInPieces(staged.snapshot, resolved, cuts),
-      ...deletionsOf(going),
-      ...joinCutClips(staged.snapshot, resolved, cuts, room.pieces),
-    ];
+    const inPieces = finishPieces(staged.snapshot, resolved, cuts, overwritten, room);
     // The notes of a clip that was cut come back in its pieces.
     hasLeftNotes ||= inPieces.length === 0 && leavesNotes(inverse, room.snapshot, staged.snapshot);
     snapshot = inPieces.length > 0 ? applyProjectOperations(staged.snapshot, inPieces).snapshot : staged.snapshot;
@@ -167,6 +162,19 @@ const stage = (
   const known = mode === "force" ? withCutClipsGone(snapshot, receipt, cuts) : receipt;
   return stageReceiptInverse(snapshot, withPiecesAlong(snapshot, known, cuts), mode, now);
 };
+
+/** What is left to do in the pieces that the clips of a mutation were cut into since, once its inverse is applied. */
+const finishPieces = (
+  staged: EngineProjectSnapshot,
+  receipt: ResolvedReceipt,
+  cuts: readonly LoggedCut[],
+  overwritten: readonly GuardedInverseConflict[],
+  { pieces }: Pick<Room, "pieces">,
+): readonly ProjectOperation[] => [
+  ...takeBackInPieces(staged, receipt, cuts),
+  ...deletionsOf(findPiecesOfNewClips(staged, receipt, cuts, overwritten)),
+  ...joinCutClips(staged, receipt, cuts, pieces),
+];
 
 const clipReference = ({ id }: Pick<ClipRecord, "id">) => ({ entityType: "clip", entityId: id }) as const;
 
@@ -231,8 +239,10 @@ function findOverwritten(
       const room = makeRoom(snapshot, receipts.slice(index), all, cuts, now);
       const staged = stage(room.snapshot, receipt, cuts, "force", now);
       if (staged.status === "conflict") break;
-      snapshot = staged.snapshot;
       overwritten.push(...room.pieces, ...staged.overwritten);
+      // What stayed would be in the way of the next one, whose losses would go untold.
+      const inPieces = finishPieces(staged.snapshot, receipt, cuts, overwritten, room);
+      snapshot = inPieces.length > 0 ? applyProjectOperations(staged.snapshot, inPieces).snapshot : staged.snapshot;
     } catch (error) {
       if (operationRefusal(error)) break;
       throw error;
