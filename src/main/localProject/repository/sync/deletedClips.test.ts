@@ -199,6 +199,36 @@ describe("a recording that was moved here", () => {
     expectPlaces({ [recording.id]: moved });
   });
 
+  it.each([
+    ["nudged", { type: "clip.move", clipId: recording.id, startBeat: 4 }, { [recording.id]: [100, 8] }],
+    [
+      "cut",
+      { type: "clip.split", clipId: recording.id, splitBeat: 2, createdClipId: testId(70) },
+      { [recording.id]: [100, 2], [testId(70)]: [102, 6] },
+    ],
+  ] as const)("is kept also when it was %s in its former place first", (_, first, places) => {
+    const project = testSnapshot({ tracks, clips: [recording] });
+    const [here, there] = connectDevices([openTestStore(), openTestStore()], project).devices as [
+      SyncedDevice,
+      SyncedDevice,
+    ];
+    here.edit([first], "latest");
+    here.edit([{ type: "clip.move", clipId: recording.id, startBeat: 100 }], "latest");
+    there.edit(
+      [
+        { type: "clip.delete", clipId: recording.id },
+        { type: "clip.create", clip: take },
+      ],
+      "latest",
+    );
+    bringInStep([there, here]);
+    const found = there.state.workingSnapshot.clips.map(({ id, startBeat, lengthBeats }) => [
+      id,
+      [startBeat, lengthBeats],
+    ]);
+    expect(Object.fromEntries(found)).toEqual({ [take.id]: [0, 8], ...places });
+  });
+
   it("stays when its move is undone together with that of another one, whose former place is free", () => {
     const other = testAudioClip(9, { id: testId(61), name: "Other", startBeat: 20 });
     const clips = [recording, other];

@@ -156,10 +156,11 @@ interface WithReturnedClips {
  */
 export function returnClipsFor(
   live: EngineProjectSnapshot,
-  ops: readonly ProjectOperation[],
+  given: readonly ProjectOperation[],
   metadata: OperationMetadata | undefined,
   { former, lostClips, coveredMoves, deletedHere, uncut }: ReturnOptions,
 ): WithReturnedClips {
+  const ops = withoutTakenPlaces(live, given, metadata, coveredMoves);
   const deleted = new Set(ops.flatMap((op) => (op.type === "clip.delete" ? op.clipId : [])));
   const creations = ops.filter((op) => op.type === "clip.create").map(({ clip }) => clip.id);
   const receipt = creations.length > 0 ? readLocalMutationReceipt(metadata) : null;
@@ -202,6 +203,40 @@ export function returnClipsFor(
   const rest = standing.length > 0 || !first ? standing : [leaveTrack(findClip(live, first)!.trackId)];
   const news = returning.map(({ id, name }) => ({ id, name }));
   return { ops: [...back, ...rest], clips, news };
+}
+
+/**
+ * On their way to where they are now, the moved clips may have been where others have put something: they leave that place out. One
+ * that was cut in its former place is cut there.
+ */
+function withoutTakenPlaces(
+  live: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
+  metadata: OperationMetadata | undefined,
+  moved: readonly ClipRecord[],
+): readonly ProjectOperation[] {
+  if (moved.length === 0) return ops;
+  const found = readLocalMutationReceipt(metadata)?.revert.beforeSnapshots.clips ?? {};
+  return ops.map((op) => {
+    const last = "clipId" in op ? moved.find(({ id }) => id === op.clipId) : undefined;
+    const before = last && found[last.id];
+    if (!before) return op;
+    if (op.type === "clip.split" && !findClip(live, last.id)) {
+      return { ...op, splitBeat: op.splitBeat + last.startBeat - before.startBeat };
+    }
+    const place = op.type === "clip.move" ? op : op.type === "clip.update" ? op.patch : {};
+    if (place.startBeat === undefined && place.trackId === undefined) return op;
+    const { trackId, startBeat, lengthBeats } = { ...before, ...place };
+    const isTaken = live.clips.some(
+      (clip) =>
+        clip.id !== last.id &&
+        clip.trackId === trackId &&
+        clipsOverlap(clip.startBeat, clip.lengthBeats, startBeat, lengthBeats),
+    );
+    if (!isTaken) return op;
+    const free = { trackId: last.trackId, startBeat: last.startBeat };
+    return op.type === "clip.update" ? { ...op, patch: { ...op.patch, ...free } } : { ...op, ...free };
+  });
 }
 
 /** Others have undone the cut that made the piece: made anew, it would lie over its clip, or sound twice. */
