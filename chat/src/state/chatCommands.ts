@@ -105,8 +105,15 @@ function sendToService(command: ChatCommandRecord): Promise<void> {
     case "pin":
       return service.updateChat(command.chatId, { metadata: { pinned: command.payload.pinned } });
     case "delete":
-      return service.deleteChat(command.chatId);
+      return deleteUnlessUsedSince(command);
   }
+}
+
+/** What was written in the chat on another device after it was deleted here would be gone for good. */
+async function deleteUnlessUsedSince({ chatId, updatedAt: deletedAt }: ChatCommandRecord): Promise<void> {
+  const service = getAgentApiService();
+  const chat = await service.getChat(chatId);
+  if (Date.parse(chat.updatedAt) <= deletedAt) await service.deleteChat(chatId);
 }
 
 /** Nothing else counts for a chat that is to be deleted. */

@@ -85,6 +85,16 @@ it("keeps what is done to the service's chats without a network, and sends it la
   expect([titles(), await waiting()]).toEqual([["Verse"], 0]);
 });
 
+it("keeps a chat in which another device has gone on since it was deleted here without a network", async () => {
+  const [used, old] = [await chats().createChat("Lyrics"), await chats().createChat("Old")];
+  setOnline(false);
+  for (const { id } of [used, old]) await chats().deleteChat(id);
+  await account.api.saveChatMessages(used.id, [message("one", "Another verse")]);
+  setOnline(true);
+  expect(await chats().retryPendingChatCommands()).toMatchObject({ completed: 2 });
+  expect([titles(), await waiting()]).toEqual([["Lyrics"], 0]);
+});
+
 it("doesn't take a project's chats for loaded because one of them was changed", async () => {
   const [first, second] = [await chats().createChat("First"), await chats().createChat("Second")];
   chatStore.setState({ chatsByProjectId: new Map() });
