@@ -891,6 +891,29 @@ it("says which lanes stay behind when clips are copied or move away from their p
   expect(await call("edit_arrangement", { operations: [back] })).toMatchObject({ data: { warnings: [told] } });
 });
 
+it("speaks of a rise that stays behind also when it begins and ends with its clip", async () => {
+  const { startBeat, lengthBeats, version: expectedVersion } = clipOf(3);
+  const points = [0, lengthBeats].map((beat) => ({ timeBeats: startBeat + beat, value: beat ? 0 : -40 }));
+  const lane = {
+    id: "rise",
+    trackId: "Track 2",
+    target: { kind: "track", trackId: "Track 2", param: "volume" },
+    points,
+  };
+  await call("edit_automation", { operations: [{ op: "create_lane", lane }] });
+  const copy = {
+    op: "duplicate",
+    trackName: "Track 2",
+    clipName: "Clip 3",
+    expectedVersion,
+    startBeat: startBeat + 80,
+  };
+  const left = expect.stringMatching(/^Automation stays in its place .*: "rise"\. Unless/);
+  expect(await call("edit_arrangement", { operations: [copy] })).toMatchObject({ data: { warnings: [left] } });
+  const warnings = expect.arrayContaining([expect.stringMatching(/^These lanes keep their beats.+: "rise"\./)]);
+  expect(await call("edit_project", { updates: { tempo: 90 } })).toMatchObject({ data: { warnings } });
+});
+
 it("speaks of automation that stays behind also when one call cuts a part out, and not when a clip is trimmed", async () => {
   const lanes = ["Track 1", "Track 2"].map((trackId) => {
     const points = [0, 1].map((timeBeats) => ({ timeBeats, value: timeBeats / 4 }));

@@ -51,13 +51,14 @@ export const lanesWithPointsWhere = (
   counts: (timeBeats: number, trackId: string | null) => boolean,
 ): readonly AutomationLaneRecord[] =>
   movingLanes(project).filter(({ trackId, points }) =>
-    points.some(
-      ({ timeBeats, value }, index) =>
-        // The first point mostly says only what holds until the next one, and one on a level line changes nothing.
-        index > 0 &&
-        [points[index - 1], points[index + 1]].some((next) => next && next.value !== value) &&
-        counts(timeBeats, trackId),
-    ),
+    points.some(({ timeBeats, value }, index) => {
+      const [former, next] = [points[index - 1], points[index + 1]];
+      // The first point mostly says only what holds until the next one, and one on a level line changes nothing.
+      if (!former || ![former, next].some((other) => other && other.value !== value)) return false;
+      // A rise or a fade often has its two points where its clip begins and ends.
+      const isSlope = former.value !== value && former.curveToNext !== "step";
+      return counts(timeBeats, trackId) || (isSlope && counts((former.timeBeats + timeBeats) / 2, trackId));
+    }),
   );
 
 /** Lanes of older projects name an effect by its place. */
