@@ -1,8 +1,15 @@
-import { type HistoryRestoreRequest, normalizeHistoryMeter, type ResolvedCommandTally } from "@corvane/agent";
-import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
+import {
+  type HistoryRestoreRequest,
+  mergeHistorySteps,
+  normalizeHistoryMeter,
+  type ResolvedCommandTally,
+} from "@corvane/agent";
+import { type EngineProjectSnapshot, findClip, isDeletion, type ProjectOperation } from "@corvane/project-ops";
 import type { LocalProjectStore } from "../store.ts";
 import { inMeterOf, withCarriedSteps } from "../sync/carriedSteps.ts";
+import { deletedIds } from "../sync/keptWork.ts";
 import { tellTakenBack, withNotesWithout } from "../sync/notesHistory.ts";
+import { haveSameContent } from "../sync/remadeParts.ts";
 import { withInstrumentsOfOthers } from "../sync/replacedInstruments.ts";
 import { planReplayedUndo } from "../sync/replayedUndo.ts";
 import { withPartsSince } from "../sync/returnedParts.ts";
@@ -18,6 +25,38 @@ type HistoryPlan = ResolvedCommandTally & { readonly ops: readonly ProjectOperat
 
 /** The operations that undo or redo steps on the project as others have left it. */
 export function planHistoryCommand(
+  store: LocalProjectStore,
+  live: EngineProjectSnapshot,
+  command: HistoryRestoreRequest,
+): HistoryPlan {
+  const plan = planChange(store, live, command);
+  const lost = command.direction === "undo" ? clipsOnlyLost(live, command, plan.ops) : 0;
+  return lost > 0 ? { ...plan, ops: [], restored: 0, skipped: Math.max(lost, plan.skipped) } : plan;
+}
+
+/**
+ * Others may have deleted what a part was cut off before they knew of the cut, or put something behind it. When no clip takes the
+ * part back, it would be gone with its cut.
+ */
+function clipsOnlyLost(
+  live: EngineProjectSnapshot,
+  { bases }: HistoryRestoreRequest,
+  ops: readonly ProjectOperation[],
+): number {
+  if (ops.length === 0 || !ops.every(isDeletion)) return 0;
+  const { before, after } = mergeHistorySteps(bases);
+  const cut = Object.values(before.clips).filter(({ id, lengthBeats }) => {
+    return after.clips[id] && !((findClip(live, id)?.lengthBeats ?? 0) >= lengthBeats);
+  });
+  const isLost = (id: string) => {
+    const part = after.clips[id];
+    return before.clips[id] !== undefined || (part !== undefined && cut.some((clip) => haveSameContent(clip, part)));
+  };
+  const deleted = [...deletedIds(ops)];
+  return deleted.every(isLost) ? deleted.length : 0;
+}
+
+function planChange(
   store: LocalProjectStore,
   live: EngineProjectSnapshot,
   command: HistoryRestoreRequest,

@@ -204,7 +204,8 @@ describe("a recording that was moved here", () => {
     [
       "cut",
       { type: "clip.split", clipId: recording.id, splitBeat: 2, createdClipId: testId(70) },
-      { [recording.id]: [100, 2], [testId(70)]: [102, 6] },
+      // Its end has stayed where the take is now.
+      { [recording.id]: [100, 2] },
     ],
   ] as const)("is kept also when it was %s in its former place first", (_, first, places) => {
     const project = testSnapshot({ tracks, clips: [recording] });
@@ -227,6 +228,51 @@ describe("a recording that was moved here", () => {
       [startBeat, lengthBeats],
     ]);
     expect(Object.fromEntries(found)).toEqual({ [take.id]: [0, 8], ...places });
+  });
+
+  it.each([
+    ["its beginning, right before another clip", [recording.id], { [recording.id]: [90, 4] }],
+    ["its end", [testId(70)], { [testId(70)]: [90, 4] }],
+    ["both", [recording.id, testId(70)], { [recording.id]: [90, 4], [testId(70)]: [110, 4] }],
+  ] as const)("is kept in parts where only these were moved: %s", (_, moved, places) => {
+    const other = testAudioClip(8, { id: testId(61), name: "Other", startBeat: 94 });
+    const project = testSnapshot({ tracks, clips: [recording, other] });
+    const { devices } = connectDevices([openTestStore(), openTestStore()], project);
+    const [here, there] = devices as [SyncedDevice, SyncedDevice];
+    here.edit([{ type: "clip.split", clipId: recording.id, splitBeat: 4, createdClipId: testId(70) }], "latest");
+    for (const clipId of moved) here.edit([{ type: "clip.move", clipId, startBeat: places[clipId]![0] }], "latest");
+    const clip = { ...take, asset: testAsset(9, { durationSeconds: 4 }) };
+    const room = { type: "clip.delete", clipId: recording.id } as const;
+    there.edit([room, { type: "clip.create", clip }], "latest");
+    const expectPlaces = () => {
+      bringInStep([there, here]);
+      const { clips } = there.state.workingSnapshot;
+      const found = clips.map(({ id, startBeat, lengthBeats }) => [id, [startBeat, lengthBeats]]);
+      expect(Object.fromEntries(found)).toEqual({ [take.id]: [0, 8], [other.id]: [94, 8], ...places });
+    };
+    expectPlaces();
+    // Their former place is taken, and there is nothing that the parts could be joined to.
+    while (here.nextStep("undo")) here.takeBack("undo");
+    expectPlaces();
+  });
+
+  it("goes back place by place where it was moved several times", () => {
+    const project = testSnapshot({ tracks, clips: [recording] });
+    const { devices } = connectDevices([openTestStore(), openTestStore()], project);
+    const [here, there] = devices as [SyncedDevice, SyncedDevice];
+    for (const startBeat of [4, 50, 100]) here.edit([{ type: "clip.move", clipId: recording.id, startBeat }], "latest");
+    there.edit(
+      [
+        { type: "clip.delete", clipId: recording.id },
+        { type: "clip.create", clip: take },
+      ],
+      "latest",
+    );
+    for (const startBeat of [100, 50, 50]) {
+      bringInStep([there, here]);
+      expect(there.state.workingSnapshot.clips.find(({ id }) => id === recording.id)?.startBeat).toBe(startBeat);
+      here.takeBack("undo");
+    }
   });
 
   it("stays when its move is undone together with that of another one, whose former place is free", () => {

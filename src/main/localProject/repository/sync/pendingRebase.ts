@@ -379,7 +379,7 @@ function tryPending(
   const ownPieces = new Set(ownCuts.map(({ id }) => id));
   const deletedHere = deletedIds(pending.flatMap(({ ops }) => ops));
   // What others have joined to its clip again sounds there.
-  const coveredMoves = former ? findCoveredMoves(confirmed, former).filter(({ id }) => !uncut.has(id)) : [];
+  const coveredMoves = former ? findCoveredMoves(confirmed, former, pending).filter(({ id }) => !uncut.has(id)) : [];
   const lostClips = new Set([
     ...(former ? findLostClips(confirmed, former.workingSnapshot, pending, conflictedOps, cutSince) : []),
     ...coveredMoves.map(({ id }) => id),

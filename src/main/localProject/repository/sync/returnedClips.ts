@@ -78,24 +78,32 @@ export function findLostClips(
 }
 
 /**
- * The clips that were moved here while others have deleted them to put something new in their former place: nothing is in their
- * way where they are now.
+ * The clips, and parts cut off them, that were moved here while others have deleted them to put something new in their former place:
+ * nothing is in their way where they are now. Each is where it was moved to first, for the waiting entries move it on from there.
  */
 export function findCoveredMoves(
   confirmed: EngineProjectSnapshot,
   { confirmedSnapshot: seen, workingSnapshot: shown }: Pick<ProjectState, "confirmedSnapshot" | "workingSnapshot">,
+  pending: readonly WaitingEntry[],
 ): readonly ClipRecord[] {
   const present = new Set(confirmed.clips.map(({ id }) => id));
   const isOver = (other: ClipRecord) => (clip: ClipRecord) =>
     clip.trackId === other.trackId &&
     clipsOverlap(clip.startBeat, clip.lengthBeats, other.startBeat, other.lengthBeats);
+  const ops = pending.flatMap((entry) => entry.ops);
   return seen.clips.flatMap((earlier) => {
-    const mine = present.has(earlier.id) ? undefined : findClip(shown, earlier.id);
-    if (!mine || isOver(earlier)(mine)) return [];
+    if (present.has(earlier.id)) return [];
     const isNewThere = (clip: ClipRecord) =>
       !seen.clips.some((former) => former.id === clip.id && isOver(earlier)(former));
-    const isCovered = confirmed.clips.some((clip) => isOver(earlier)(clip) && isNewThere(clip));
-    return isCovered && !confirmed.clips.some(isOver(mine)) ? mine : [];
+    if (!confirmed.clips.some((clip) => isOver(earlier)(clip) && isNewThere(clip))) return [];
+    const isFree = (clip: ClipRecord) => !isOver(earlier)(clip) && !confirmed.clips.some(isOver(clip));
+    const parts = shown.clips.filter(({ id }) => !present.has(id) && withSources([id], ops).has(earlier.id));
+    return parts.filter(isFree).map((mine) => {
+      const way = pending.flatMap(
+        ({ metadata }) => readLocalMutationReceipt(metadata)?.revert.afterSnapshots.clips[mine.id] ?? [],
+      );
+      return way.find(isFree) ?? mine;
+    });
   });
 }
 
@@ -160,7 +168,8 @@ export function returnClipsFor(
   metadata: OperationMetadata | undefined,
   { former, lostClips, coveredMoves, deletedHere, uncut }: ReturnOptions,
 ): WithReturnedClips {
-  const ops = withoutTakenPlaces(live, given, metadata, coveredMoves);
+  const apart = partsMovedApart(live, given, metadata, coveredMoves);
+  const ops = withoutTakenPlaces(live, apart.ops, metadata, coveredMoves);
   const deleted = new Set(ops.flatMap((op) => (op.type === "clip.delete" ? op.clipId : [])));
   const creations = ops.filter((op) => op.type === "clip.create").map(({ clip }) => clip.id);
   const receipt = creations.length > 0 ? readLocalMutationReceipt(metadata) : null;
@@ -169,7 +178,7 @@ export function returnClipsFor(
     deletedHere.has(id) || deletedHere.has(trackId);
   const isReturning = (clip: { id: string; trackId: string }) => Object.hasOwn(known, clip.id) || wasDeletedHere(clip);
 
-  const clips: ClipRecord[] = [];
+  const clips: ClipRecord[] = [...apart.parts];
   const findFormer = (id: string) => {
     const found = former && formerClip(former, id, live, metadata);
     if (!found) return undefined;
@@ -191,9 +200,10 @@ export function returnClipsFor(
   });
   const made = new Set(standing.flatMap(createdIds));
   const needed = standing.flatMap(targetsOf).filter(({ kind, id }) => kind === "clip" && lostClips.has(id));
-  const missing = [...new Set(needed.map(({ id }) => id))].filter((id) => !made.has(id) && !findClip(live, id));
-  const returning = missing.flatMap((id) => findFormer(id) ?? []);
-  const ids = { tracks: [], clips: missing, automationLanes: [] };
+  const isBack = (id: string) => findClip(live, id) ?? findClip({ clips: apart.parts }, id);
+  const missing = [...new Set(needed.map(({ id }) => id))].filter((id) => !made.has(id) && !isBack(id));
+  const returning = [...apart.parts, ...missing.flatMap((id) => findFormer(id) ?? [])];
+  const ids = { tracks: [], clips: returning.map(({ id }) => id), automationLanes: [] };
   const back = returning.flatMap(
     (clip) =>
       cutOffAgain(clip, findClip(live, uncut.get(clip.id)?.clipId ?? "")) ??
@@ -203,6 +213,37 @@ export function returnClipsFor(
   const rest = standing.length > 0 || !first ? standing : [leaveTrack(findClip(live, first)!.trackId)];
   const news = returning.map(({ id, name }) => ({ id, name }));
   return { ops: [...back, ...rest], clips, news };
+}
+
+/**
+ * A clip was cut here before its parts were moved: where the whole has no room, or one part has stayed under what others have put
+ * there, the others come back without it.
+ */
+function partsMovedApart(
+  live: EngineProjectSnapshot,
+  given: readonly ProjectOperation[],
+  metadata: OperationMetadata | undefined,
+  moved: readonly ClipRecord[],
+): { readonly ops: readonly ProjectOperation[]; readonly parts: readonly ClipRecord[] } {
+  const parts: ClipRecord[] = [];
+  const ops = given.flatMap((op): readonly ProjectOperation[] => {
+    if (op.type !== "clip.split") return [op];
+    const own = moved.filter(({ id }) => id === op.clipId || id === op.createdClipId);
+    if (own.length === 0) return [op];
+    if (findClip(live, op.clipId)) {
+      return findClip({ clips: own }, op.createdClipId)
+        ? [op]
+        : [op, { type: "clip.delete", clipId: op.createdClipId }];
+    }
+    const { beforeSnapshots, afterSnapshots } = readLocalMutationReceipt(metadata)?.revert ?? {};
+    const whole = beforeSnapshots?.clips[op.clipId];
+    const isInTheWay = ({ trackId, startBeat, lengthBeats }: ClipRecord) =>
+      trackId === own[0]!.trackId && clipsOverlap(startBeat, lengthBeats, own[0]!.startBeat, whole!.lengthBeats);
+    if (!whole || (own.length === 2 && !live.clips.some(isInTheWay))) return [op];
+    parts.push(...own.map(({ id, trackId, startBeat }) => ({ ...afterSnapshots!.clips[id]!, trackId, startBeat })));
+    return [];
+  });
+  return { ops, parts };
 }
 
 /**
