@@ -395,7 +395,7 @@ it("says that a fade is in dB when it goes from 1 to 0", async () => {
   expect(await fadeTo(0)).toMatchObject({
     data: { warnings: ['Lane "to0" is in dB: 0 is the full level, and only -70 is silence.'] },
   });
-  expect((await fadeTo(-70)).data).not.toHaveProperty("warnings");
+  expect(JSON.stringify((await fadeTo(-70)).data)).not.toContain("is in dB");
 });
 
 it("lets the user play the track that it has armed, until they select or arm another one", async () => {
@@ -528,6 +528,35 @@ it.each([-70, -50])("says that a clip was put behind a fade-out to %i dB, where 
   });
   expect(cut.status).toBe("success");
   expect(JSON.stringify(cut.data)).not.toContain("is silent");
+});
+
+it("says which later clips a fade-out silences, and how they come back", async () => {
+  const track = { trackName: "Track 1" };
+  const create = { op: "create", ...track, clipName: "Return", startBeat: 120, lengthBeats: 4 };
+  await call("edit_arrangement", { operations: [create] });
+  const points = [
+    { timeBeats: 100, value: -3, curveToNext: "step" },
+    { timeBeats: 108, value: -6 },
+    { timeBeats: 111, value: -30 },
+    { timeBeats: 112, value: -70 },
+  ];
+  const lane = {
+    id: "fade",
+    trackId: "Track 1",
+    target: { kind: "track", trackId: "Track 1", param: "volume" },
+    points,
+  };
+  const edit = async (...operations: object[]) => (await call("edit_automation", { operations })).data;
+  const told = expect.stringMatching(
+    /^Lane "fade" stays .+: "Return"\. .+ timeBeats 112 .+ timeBeats 120 and value -6\.$/,
+  );
+  expect(await edit({ op: "delete_lane", laneId: LANE }, { op: "create_lane", lane })).toMatchObject({
+    warnings: expect.arrayContaining([told]),
+  });
+  const hold = { op: "move_point", laneId: "fade", timeBeats: 112, patch: { curveToNext: "step" } };
+  expect(
+    await edit(hold, { op: "add_point", laneId: "fade", point: { timeBeats: 120, value: -6 } }),
+  ).not.toHaveProperty("warnings");
 });
 
 it("says that a copy lies on a track that is muted, turned down or outside the solo, but not that a clip there was cut", async () => {

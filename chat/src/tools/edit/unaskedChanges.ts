@@ -23,7 +23,7 @@ import {
 } from "@corvane/sound-catalog";
 import { formerPlaces } from "./formerPlaces.ts";
 import { countHeldNotes, countPlayedNotes } from "./overfullTracks.ts";
-import { silencedClips } from "./silencedClips.ts";
+import { isSilentIn, silencedClips } from "./silencedClips.ts";
 import { laneKey, lanesWithPointsWhere, movingLanes } from "./unheardValues.ts";
 
 type State = EngineProjectSnapshot;
@@ -47,6 +47,7 @@ export function unaskedChanges(receipt: ProjectMutationReceipt, after: State, be
       return left.length > 0 || wasDrawn ? left : valueBeforeFirstPoint(lane, valueSetFor(lane, after), after);
     }),
     ...changedStarts(after, before),
+    ...movingLanes(after).flatMap((lane) => silenceBehindFade(lane, after, before)),
     ...lanesThatMoveOnlyIn(before, after).flatMap((lane) => valueWithoutLane(lane, after)),
     ...notesStruckAgain(receipt, after, before),
     ...[...new Set(affected.clipIds)].flatMap((id) => notesAtEdges(id, ops, after, before)),
@@ -449,6 +450,31 @@ function changedStarts(after: State, before: State): string[] {
     const start = starts.get(laneKey(lane, after));
     return start && start.timeBeats > 0 ? valueBeforeFirstPoint(lane, start.value, after) : [];
   });
+}
+
+/** A fade-out stays down to the song's end, also where the track was to play again. */
+function silenceBehindFade(lane: AutomationLaneRecord, after: State, before: State): string[] {
+  const { id, points } = lane;
+  const end = points.at(-1)!;
+  const isFallingFrom = (former: AutomationPoint | undefined, { value }: AutomationPoint) =>
+    former !== undefined && former.curveToNext !== "step" && former.value > value;
+  // Whoever lets it jump there means to mute what follows.
+  if (!isFallingFrom(points.at(-2), end)) return [];
+  const silenced = after.clips.filter(
+    (clip) =>
+      clip.startBeat >= end.timeBeats &&
+      isSilentIn(lane, clip) &&
+      findClip(before, clip.id) &&
+      !before.automationLanes?.some((former) => isSilentIn(former, clip)),
+  );
+  if (silenced.length === 0) return [];
+  const level = points.findLast((point, index) => point !== end && !isFallingFrom(points[index - 1], point))!.value;
+  const names = silenced.slice(0, 5).map(({ name }) => `"${name}"`);
+  const more = silenced.length > 5 ? `, and ${silenced.length - 5} more` : "";
+  const startBeat = Math.min(...silenced.map((clip) => clip.startBeat));
+  return [
+    `Lane "${id}" stays silent behind its fade, so these clips are no longer heard: ${names.join(", ")}${more}. If they are to play, move_point with timeBeats ${end.timeBeats} and patch {curveToNext: "step"}, and add_point with timeBeats ${startBeat} and value ${toShortNumber(level)}.`,
+  ];
 }
 
 /** A lane takes the place of the fader or the pan: one that begins at 0 lifts a track that was mixed lower, or centres it. */
