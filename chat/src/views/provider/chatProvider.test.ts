@@ -1063,6 +1063,15 @@ it("says why the agent can't be asked in a project that was deleted on another d
   expect(preparationFailureIn(projectId)).toEqual(reason);
 });
 
+it("says so when a chat that is still listed was deleted on another device", async () => {
+  const chatId = await serviceChat("Old", "Reply");
+  const project = await studio.api.getProject((await studio.api.getChat(chatId)).projectId);
+  vi.spyOn(getAgentApiService(), "getProject").mockResolvedValueOnce(project);
+  await studio.api.deleteChat(chatId);
+  await open(chatId);
+  expect(shown(chatId)).toEqual([expect.stringMatching(/^This chat was deleted on another device.*New agent/)]);
+});
+
 it("says that the project was deleted also in a chat that couldn't be loaded before", async () => {
   const chatId = await serviceChat("Old", "Reply");
   const load = vi.spyOn(getAgentApiService(), "loadChatMessages").mockRejectedValueOnce(new Error("Out of reach"));

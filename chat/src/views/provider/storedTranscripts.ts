@@ -24,7 +24,7 @@ import { chatStore } from "../../state/chatSlice.ts";
 import { keepsOptimisticBootstrap } from "./bootstrapMessage.ts";
 import { persistenceModeOf } from "./chatLookup.ts";
 import { restoreUnsentAttachments } from "./followUpAttachments.ts";
-import { describeGoneProject } from "./goneProject.ts";
+import { describeGoneChat } from "./goneProject.ts";
 import { dedupeReplayedAssistantMessages } from "./replayedMessages.ts";
 
 /** A chat that the user has before them. */
@@ -215,13 +215,13 @@ export class StoredTranscripts {
       this.#complete.add(session);
     } catch (error) {
       pageLogger.error("[ChatProvider] Failed to load chat messages:", error);
-      const goneProject = await describeGoneProject(projectId, error);
+      const deletion = await describeGoneChat(projectId, error);
       if (this.#visit !== visit) return;
       const isSignedOut = describeApiError(error).status === 401;
       // What an earlier try had to say.
       if (!session.isBusy()) session.setMessages(withoutEphemeralErrors(session.getSnapshot().messages));
       if (isSignedOut) session.appendEphemeralError("Session expired. Please sign in again and retry.");
-      else if (goneProject) session.appendEphemeralError(goneProject);
+      else if (deletion) session.appendEphemeralError(deletion);
       else session.appendEphemeralError("Failed to load chat messages. Please retry.", CHAT_NOT_LOADED);
     }
   }
