@@ -231,6 +231,8 @@ it("tells the user of a failure without telling of the disk", () => {
     "“a.wav” is incomplete: it wasn't copied or saved to its end. Copy or export it again, then import it.",
     "“a.wav” couldn't be imported.",
   ]);
+  const unreadableName = describeImportFailure("K\uFFFDln.wav", new EdgeError({ code: "not_found", message: "" }));
+  expect(unreadableName).toContain("Rename it");
   const failures = [
     "Track not found: 4f0c2a1e-93b7-4d1c-8a55-0b1f6c7d8e9f",
     "Track version conflict: expected 3, found 5.",

@@ -132,6 +132,7 @@ it("says what is missing for an import or a recording", async () => {
   expect(said("output_unavailable").message).toContain("the studio’s folder can’t be written to");
   expect(said("EACCES", "/media/stick/tone.wav").message).toContain("you may not open this file");
   expect(said("ENOENT", "/media/stick/tone.wav").message).toContain("this file is no longer there");
+  expect(said("ENOENT", "/media/stick/K\uFFFDln.wav").message).toContain("Rename the file");
   expect(mapMediaIpcError(new AudioSidecarError("spawn_failed", "No host")).message).toContain("need the audio engine");
 });
 

@@ -47,7 +47,10 @@ export function whyNotRead(error: unknown): string | null {
   if (typeof path !== "string" || isPathContainedInRoot(getUserDataDirectory(), path)) return null;
   if (code === "EACCES" || code === "EPERM")
     return "you may not open this file. Change its permissions, then try again.";
-  return code === "ENOENT" ? "this file is no longer there. If its disk was removed, connect it again." : null;
+  if (code !== "ENOENT") return null;
+  // Names from older systems can have letters in an encoding of their own: such files are listed, but not found.
+  if (path.includes("\uFFFD")) return "its name has letters that can’t be read here. Rename the file, then try again.";
+  return "this file is no longer there. If its disk was removed, connect it again.";
 }
 
 /** Wherever in the chain of causes it stands. */

@@ -40,7 +40,10 @@ export function describeImportFailure(fileName: string, error: unknown): string 
     case "root_missing":
     case "root_not_found":
     case "path_escape":
-      return `${file} could not be found.`;
+      // Names from older systems can have letters in an encoding of their own: such files are listed, but not found.
+      return fileName.includes("\uFFFD")
+        ? `${file} has letters in its name that can't be read here. Rename it, then import it.`
+        : `${file} could not be found.`;
     default:
       return `${file} couldn't be imported.`;
   }
