@@ -200,11 +200,14 @@ describe("a recording that was moved here", () => {
   });
 
   it.each([
-    ["nudged", { type: "clip.move", clipId: recording.id, startBeat: 4 }, { [recording.id]: [100, 8] }],
+    ["nudged", [{ type: "clip.move", clipId: recording.id, startBeat: 4 }], { [recording.id]: [100, 8] }],
     [
       "cut",
-      { type: "clip.split", clipId: recording.id, splitBeat: 2, createdClipId: testId(70) },
-      // Its end has stayed where the take is now.
+      [
+        { type: "clip.split", clipId: recording.id, splitBeat: 2, createdClipId: testId(70) },
+        { type: "clip.split", clipId: testId(70), splitBeat: 5, createdClipId: testId(71) },
+      ],
+      // What was cut off has stayed where the take is now.
       { [recording.id]: [100, 2] },
     ],
   ] as const)("is kept also when it was %s in its former place first", (_, first, places) => {
@@ -213,7 +216,7 @@ describe("a recording that was moved here", () => {
       SyncedDevice,
       SyncedDevice,
     ];
-    here.edit([first], "latest");
+    for (const op of first) here.edit([op], "latest");
     here.edit([{ type: "clip.move", clipId: recording.id, startBeat: 100 }], "latest");
     there.edit(
       [
@@ -228,6 +231,7 @@ describe("a recording that was moved here", () => {
       [startBeat, lengthBeats],
     ]);
     expect(Object.fromEntries(found)).toEqual({ [take.id]: [0, 8], ...places });
+    expect(here.isInStep).toBe(true);
   });
 
   it.each([

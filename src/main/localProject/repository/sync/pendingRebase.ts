@@ -496,7 +496,9 @@ function tryPending(
   const hasAll = (entry: LocalProjectOperation) => {
     const edits = entry.ops.filter((op) => !isDeletion(op));
     const earlier = pending.slice(0, pending.indexOf(entry)).filter((each) => !gone.has(each));
-    const made = locallyCreatedIds(earlier.flatMap(({ ops }) => ops));
+    // A part that has stayed in its clip's former place isn't made where others have put something there.
+    const opsOf = ({ id, ops }: LocalProjectOperation) => (coveredMoves.length > 0 && carried.get(id)?.ops) || ops;
+    const made = locallyCreatedIds(earlier.flatMap(opsOf));
     const targets = edits.flatMap(targetsOf);
     return edits.length > 0 && targets.every((target) => made.has(target.id) || exists(confirmed, target));
   };
