@@ -153,6 +153,7 @@ describe("notes in a clip that another device has deleted", () => {
 });
 
 describe("a recording that was moved here", () => {
+  const expectNoQuestion = ({ isInConflict }: SyncedDevice) => expect(isInConflict).toBe(false);
   const kind = { trackKind: "audio" } as const;
   const tracks = [testTrack(kind), testTrack({ id: testId(5), name: "Other", orderIndex: 1, ...kind })];
   const recording = testAudioClip(8);
@@ -225,13 +226,12 @@ describe("a recording that was moved here", () => {
       ],
       "latest",
     );
-    bringInStep([there, here]);
+    bringInStep([there, here], { decide: expectNoQuestion });
     const found = there.state.workingSnapshot.clips.map(({ id, startBeat, lengthBeats }) => [
       id,
       [startBeat, lengthBeats],
     ]);
     expect(Object.fromEntries(found)).toEqual({ [take.id]: [0, 8], ...places });
-    expect(here.isInStep).toBe(true);
   });
 
   it.each([
@@ -249,7 +249,7 @@ describe("a recording that was moved here", () => {
     const room = { type: "clip.delete", clipId: recording.id } as const;
     there.edit([room, { type: "clip.create", clip }], "latest");
     const expectPlaces = () => {
-      bringInStep([there, here]);
+      bringInStep([there, here], { decide: expectNoQuestion });
       const { clips } = there.state.workingSnapshot;
       const found = clips.map(({ id, startBeat, lengthBeats }) => [id, [startBeat, lengthBeats]]);
       expect(Object.fromEntries(found)).toEqual({ [take.id]: [0, 8], [other.id]: [94, 8], ...places });
