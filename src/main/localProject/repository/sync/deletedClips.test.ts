@@ -208,8 +208,8 @@ describe("a recording that was moved here", () => {
         { type: "clip.split", clipId: recording.id, splitBeat: 2, createdClipId: testId(70) },
         { type: "clip.split", clipId: testId(70), splitBeat: 5, createdClipId: testId(71) },
       ],
-      // What was cut off has stayed where the take is now.
-      { [recording.id]: [100, 2] },
+      // What was cut off has stayed where the take is now, and comes along.
+      { [recording.id]: [100, 2], [testId(70)]: [102, 3], [testId(71)]: [105, 3] },
     ],
   ] as const)("is kept also when it was %s in its former place first", (_, first, places) => {
     const project = testSnapshot({ tracks, clips: [recording] });

@@ -216,8 +216,8 @@ export function returnClipsFor(
 }
 
 /**
- * A clip was cut here before its parts were moved: where the whole has no room, or one part has stayed under what others have put
- * there, the others come back without it.
+ * A clip was cut here before its parts were moved. The rest comes along with its beginning: it would be nowhere once the others have
+ * taken back what lies over it. Where that has no room, or only the end was moved, this comes back alone.
  */
 function partsMovedApart(
   live: EngineProjectSnapshot,
@@ -229,17 +229,13 @@ function partsMovedApart(
   const ops = given.flatMap((op): readonly ProjectOperation[] => {
     if (op.type !== "clip.split") return [op];
     const own = moved.filter(({ id }) => id === op.clipId || id === op.createdClipId);
-    if (own.length === 0) return [op];
-    if (findClip(live, op.clipId)) {
-      return findClip({ clips: own }, op.createdClipId)
-        ? [op]
-        : [op, { type: "clip.delete", clipId: op.createdClipId }];
-    }
+    if (own.length === 0 || findClip(live, op.clipId)) return [op];
     const { beforeSnapshots, afterSnapshots } = readLocalMutationReceipt(metadata)?.revert ?? {};
     const whole = beforeSnapshots?.clips[op.clipId];
+    const first = findClip({ clips: own }, op.clipId);
     const isInTheWay = ({ trackId, startBeat, lengthBeats }: ClipRecord) =>
-      trackId === own[0]!.trackId && clipsOverlap(startBeat, lengthBeats, own[0]!.startBeat, whole!.lengthBeats);
-    if (!whole || (own.length === 2 && !live.clips.some(isInTheWay))) return [op];
+      trackId === first!.trackId && clipsOverlap(startBeat, lengthBeats, first!.startBeat, whole!.lengthBeats);
+    if (!whole || (first && !live.clips.some(isInTheWay))) return [op];
     parts.push(...own.map(({ id, trackId, startBeat }) => ({ ...afterSnapshots!.clips[id]!, trackId, startBeat })));
     return [];
   });
