@@ -559,6 +559,20 @@ it("says which later clips a fade-out silences, and how they come back", async (
   ).not.toHaveProperty("warnings");
 });
 
+it("says what a recording loses that is moved or copied to a track of its own", async () => {
+  await call("edit_tracks", { operations: [{ op: "update", trackName: "Track 2", volumeDb: -9, pan: -0.3 }] });
+  await call("edit_effect_chain", { trackId: "Track 2", operations: [{ op: "add", kind: "eq", presetId: "Bright" }] });
+  await call("edit_tracks", { operations: [{ op: "create", trackName: "Chorus", trackKind: "audio" }] });
+  const names = { trackName: "Track 2", clipName: "Clip 4", destinationTrackName: "Chorus" };
+  const told = expect.stringMatching(/"Track 2" sounds different on "Chorus"\. .+ volumeDb -9, pan -0\.3, eq: /);
+  for (const form of [{ op: "duplicate", startBeat: 90, name: "Copy" }, { op: "retarget" }]) {
+    const operations = [{ ...form, ...names, expectedVersion: clipOf(4).version }];
+    expect(await call("edit_arrangement", { operations })).toMatchObject({
+      data: { warnings: expect.arrayContaining([told]) },
+    });
+  }
+});
+
 it("says that a copy lies on a track that is muted, turned down or outside the solo, but not that a clip there was cut", async () => {
   const names = { trackName: "Track 1", clipName: "Clip 1" };
   const run = async (input: object) => {

@@ -1,0 +1,46 @@
+import { faderPositionToDisplayDb } from "@corvane/page/project/read";
+import { type EngineProjectSnapshot, findTrack, isAudioTrack, type ProjectOperation } from "@corvane/project-ops";
+import { normalizeInsertOrder, normalizeTrackEffects } from "@corvane/sound-catalog";
+import { formerPlaces } from "./formerPlaces.ts";
+
+type Track = NonNullable<ReturnType<typeof findTrack>>;
+
+/** Level, pan and effects belong to the track: a chorus that gets one of its own would come out dry, and at full level. */
+export function otherMix(
+  ops: readonly ProjectOperation[],
+  after: EngineProjectSnapshot,
+  before: EngineProjectSnapshot,
+): string[] {
+  const places = formerPlaces(ops, before);
+  const sources = new Map(ops.flatMap((op) => (op.type === "clip.duplicate" ? [[op.newClipId, op.sourceClipId]] : [])));
+  return after.clips.flatMap(({ id, trackId }) => {
+    const formerId = places.get(sources.get(id) ?? id)?.trackId;
+    if (!formerId || formerId === trackId) return [];
+    const [track, former] = [findTrack(after, trackId), findTrack(after, formerId)];
+    if (!track || !former) return [];
+    // Notes that another instrument plays are meant to sound different.
+    if (!isAudioTrack(track) && track.instrumentId !== former.instrumentId) return [];
+    const [mix, formerMix] = [mixOf(track), mixOf(former)];
+    const names = [...new Set([...formerMix.keys(), ...mix.keys()])].filter(
+      (name) => mix.get(name) !== formerMix.get(name),
+    );
+    if (names.length === 0) return [];
+    const had = names.map((name) => {
+      if (!formerMix.has(name)) return `no ${name}`;
+      return name === "volumeDb" || name === "pan" ? `${name} ${formerMix.get(name)}` : name;
+    });
+    return `What has come from "${former.name}" sounds different on "${track.name}". There it had ${had.join(", ")}: if it is to sound as before, set the same here, or put it back.`;
+  });
+}
+
+function mixOf({ volume, pan = 0, effects }: Track): ReadonlyMap<string, string> {
+  const settings = normalizeTrackEffects(effects);
+  const heard = normalizeInsertOrder(effects?.insertOrder).filter(
+    (kind) => kind !== "spectrum" && settings[kind].enabled,
+  );
+  return new Map([
+    ["volumeDb", String(volume === undefined ? 0 : faderPositionToDisplayDb(volume))],
+    ["pan", String(Number(pan.toFixed(2)))],
+    ...heard.map((kind) => [kind, JSON.stringify(settings[kind])] as const),
+  ]);
+}
