@@ -29,7 +29,7 @@ export function otherMix(
       if (!formerMix.has(name)) return `no ${name}`;
       return name === "volumeDb" || name === "pan" ? `${name} ${formerMix.get(name)}` : name;
     });
-    return `What has come from "${former.name}" sounds different on "${track.name}". There it had ${had.join(", ")}: if it is to sound as before, set the same here, or put it back.`;
+    return `What has come from "${former.name}" sounds different on "${track.name}". There it had ${had.join(", ")}: to sound as before, it needs a track with the same.`;
   });
 }
 
