@@ -308,6 +308,9 @@ describe("dialogs drawn in the window", () => {
     await typeFolder("gone");
     await click("Save");
     await shows("There is no such file or folder.");
+    await typeFolder("Ch\uFFFDre");
+    await click("Save");
+    await shows("Rename the folder");
     await inDialog(`dialog.querySelector(".places button").click()`);
     await isAt("Home");
     expect(await inDialog("return dialog.innerText")).not.toContain("There is no such");

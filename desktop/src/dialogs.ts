@@ -152,6 +152,10 @@ export const FOLDER_REQUESTS = {
     );
     const folder = isFile ? dirname(target) : target;
     const found = await readdir(folder, { withFileTypes: true }).catch(({ code }) => {
+      // Names from older systems can have letters in an encoding of their own: such folders are listed, but not found.
+      if (code === "ENOENT" && folder.includes("\uFFFD")) {
+        throw new Error("Its name has letters that can’t be read here. Rename the folder, then open it.");
+      }
       throw new Error(FOLDER_FAULTS[code] ?? "This folder can’t be opened.");
     });
     const entries = await Promise.all(

@@ -4,6 +4,7 @@ import { childKeyUnder, fileBrowserNodeKey, isDescendantKey } from "./state/brow
 import { buildSearchRows } from "./state/browserRows.ts";
 import { dragSelectionRows } from "./state/browserSelection.ts";
 import { createFileBrowserTree, type FileBrowserTreeClient } from "./state/createFileBrowserTree.ts";
+import { folderNotice } from "./state/dirFailure.ts";
 import { fileBrowserSearchReducer, initialBrowserSearchState, searchStatusText } from "./state/fileBrowserSearch.ts";
 import { treeKeyAction } from "./state/treeKeys.ts";
 
@@ -200,4 +201,10 @@ test("a search keeps its results until the next answer, and tells why there are 
     "Showing the first 500 matches",
     "No matches",
   ]);
+});
+
+test("a folder whose name can't be read is said to need another, not to be gone", () => {
+  const unopened = { entries: null, truncated: false, loading: false, error: "not_found" } as const;
+  expect(folderNotice(unopened, "Drums")?.text).toContain("no longer exists");
+  expect(folderNotice(unopened, "Ch\uFFFDre")?.text).toContain("rename it");
 });

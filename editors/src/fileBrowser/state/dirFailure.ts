@@ -33,10 +33,14 @@ interface FolderNotice {
 }
 
 /** The line under an expanded folder whose entries don't say all. */
-export function folderNotice(listing: FolderListing | null): FolderNotice | null {
+export function folderNotice(listing: FolderListing | null, relPath: string): FolderNotice | null {
   const tell = (text: string) => ({ text, isError: false });
   if (!listing) return tell("Loading…");
   const { entries, truncated, loading, error } = listing;
+  // Names from older systems can have letters in an encoding of their own: such folders are listed, but not found.
+  if (error === "not_found" && relPath.includes("\uFFFD")) {
+    return { text: "Its name has letters that can't be read here: rename it", isError: true };
+  }
   if (error) return { text: FAILURE_TEXTS[error] ?? "Couldn't open this folder", isError: true };
   if (!entries?.length) return tell(loading ? "Loading…" : "No audio or MIDI files");
   return truncated ? tell(`Showing the first ${entries.length.toLocaleString("en-US")} items`) : null;

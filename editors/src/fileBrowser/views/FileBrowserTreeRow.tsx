@@ -42,7 +42,7 @@ function TreeRow(props: FileBrowserTreeRowProps) {
   const { key, name, level, missing, expandable, expanded } = row;
   const isSelected = selectedKeys.has(key);
   const ownPreview = previewStateForKey(preview, key);
-  const notice = expanded ? folderNotice(dir) : null;
+  const notice = expanded ? folderNotice(dir, row.relPath) : null;
   return (
     <div
       role="treeitem"
