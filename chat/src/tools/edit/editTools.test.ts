@@ -571,6 +571,9 @@ it("says what a recording loses that is moved or copied to a track of its own", 
       data: { warnings: expect.arrayContaining([told]) },
     });
   }
+  const back = { op: "retarget", trackName: "Chorus", clipName: "Clip 4", destinationTrackName: "Track 2" };
+  const operations = [{ ...back, expectedVersion: clipOf(4).version }];
+  expect(JSON.stringify(await call("edit_arrangement", { operations }))).not.toContain("sounds different");
 });
 
 it("says that a copy lies on a track that is muted, turned down or outside the solo, but not that a clip there was cut", async () => {

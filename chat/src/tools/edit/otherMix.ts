@@ -21,19 +21,17 @@ export function otherMix(
     // Notes that another instrument plays are meant to sound different.
     if (!isAudioTrack(track) && track.instrumentId !== former.instrumentId) return [];
     const [mix, formerMix] = [mixOf(track), mixOf(former)];
-    const names = [...new Set([...formerMix.keys(), ...mix.keys()])].filter(
-      (name) => mix.get(name) !== formerMix.get(name),
+    // A track with a mix of its own lends it to what joins it, such as the best lines of other takes.
+    const lost = [...formerMix].filter(
+      ([name, value]) => value !== PLAIN.get(name) && mix.get(name) === PLAIN.get(name),
     );
-    if (names.length === 0) return [];
-    const had = names.map((name) => {
-      if (!formerMix.has(name)) return `no ${name}`;
-      return name === "volumeDb" || name === "pan" ? `${name} ${formerMix.get(name)}` : name;
-    });
+    if (lost.length === 0) return [];
+    const had = lost.map(([name, value]) => (name === "volumeDb" || name === "pan" ? `${name} ${value}` : name));
     return `What has come from "${former.name}" sounds different on "${track.name}". There it had ${had.join(", ")}: to sound as before, it needs a track with the same.`;
   });
 }
 
-function mixOf({ volume, pan = 0, effects }: Track): ReadonlyMap<string, string> {
+function mixOf({ volume, pan = 0, effects }: Pick<Track, "volume" | "pan" | "effects">): ReadonlyMap<string, string> {
   const settings = normalizeTrackEffects(effects);
   const heard = normalizeInsertOrder(effects?.insertOrder).filter(
     (kind) => kind !== "spectrum" && settings[kind].enabled,
@@ -44,3 +42,5 @@ function mixOf({ volume, pan = 0, effects }: Track): ReadonlyMap<string, string>
     ...heard.map((kind) => [kind, JSON.stringify(settings[kind])] as const),
   ]);
 }
+
+const PLAIN = mixOf({});
