@@ -559,6 +559,26 @@ it("says which later clips a fade-out silences, and how they come back", async (
   ).not.toHaveProperty("warnings");
 });
 
+it("says that a fade-out silences the rest of a long take, but not of one that it ends", async () => {
+  const create = { op: "create", trackName: "Track 1", clipName: "Long", startBeat: 120, lengthBeats: 40 };
+  await call("edit_arrangement", { operations: [create] });
+  const fadeAt = async (timeBeats: number) => {
+    const points = [
+      { timeBeats: timeBeats - 4, value: 0 },
+      { timeBeats, value: -70 },
+    ];
+    const target = { kind: "track", trackId: "Track 1", param: "volume" };
+    const lane = { id: `to${timeBeats}`, trackId: "Track 1", target, points };
+    const operations = [
+      { op: "delete_lane", laneId: timeBeats === 156 ? LANE : "to156" },
+      { op: "create_lane", lane },
+    ];
+    return JSON.stringify((await call("edit_automation", { operations })).data);
+  };
+  expect(await fadeAt(156)).not.toContain("stays silent");
+  expect(await fadeAt(128)).toMatch(/no longer heard there: .+Long.+ add_point with timeBeats 128 and value 0/);
+});
+
 it("says what a recording loses that is moved or copied to a track of its own", async () => {
   await call("edit_tracks", { operations: [{ op: "update", trackName: "Track 2", volumeDb: -9, pan: -0.3 }] });
   await call("edit_effect_chain", { trackId: "Track 2", operations: [{ op: "add", kind: "eq", presetId: "Bright" }] });

@@ -452,7 +452,9 @@ function changedStarts(after: State, before: State): string[] {
   });
 }
 
-/** A fade-out stays down to the song's end, also where the track was to play again. */
+const LONG_REST_BEATS = 16;
+
+/** A fade-out stays down to the song's end, also where the track, or a long take, was to play again. */
 function silenceBehindFade(lane: AutomationLaneRecord, after: State, before: State): string[] {
   const { id, points } = lane;
   const end = points.at(-1)!;
@@ -460,20 +462,25 @@ function silenceBehindFade(lane: AutomationLaneRecord, after: State, before: Sta
     former !== undefined && former.curveToNext !== "step" && former.value > value;
   // Whoever lets it jump there means to mute what follows.
   if (!isFallingFrom(points.at(-2), end)) return [];
-  const silenced = after.clips.filter(
-    (clip) =>
-      clip.startBeat >= end.timeBeats &&
-      isSilentIn(lane, clip) &&
+  const silenced = after.clips.flatMap((clip) => {
+    const startBeat = Math.max(clip.startBeat, end.timeBeats);
+    const rest = { ...clip, startBeat, lengthBeats: clip.startBeat + clip.lengthBeats - startBeat };
+    // At the song's end, clips often go on for a little.
+    const isHeardOn = startBeat === clip.startBeat || rest.lengthBeats >= LONG_REST_BEATS;
+    const isSilenced =
+      isHeardOn &&
+      isSilentIn(lane, rest) &&
       findClip(before, clip.id) &&
-      !before.automationLanes?.some((former) => isSilentIn(former, clip)),
-  );
+      !before.automationLanes?.some((former) => isSilentIn(former, rest));
+    return isSilenced ? [rest] : [];
+  });
   if (silenced.length === 0) return [];
   const level = points.findLast((point, index) => point !== end && !isFallingFrom(points[index - 1], point))!.value;
   const names = silenced.slice(0, 5).map(({ name }) => `"${name}"`);
   const more = silenced.length > 5 ? `, and ${silenced.length - 5} more` : "";
   const startBeat = Math.min(...silenced.map((clip) => clip.startBeat));
   return [
-    `Lane "${id}" stays silent behind its fade, so these clips are no longer heard: ${names.join(", ")}${more}. If they are to play, move_point with timeBeats ${end.timeBeats} and patch {curveToNext: "step"}, and add_point with timeBeats ${startBeat} and value ${toShortNumber(level)}.`,
+    `Lane "${id}" stays silent behind its fade, so these clips are no longer heard there: ${names.join(", ")}${more}. If they are to play, move_point with timeBeats ${end.timeBeats} and patch {curveToNext: "step"}, and add_point with timeBeats ${startBeat} and value ${toShortNumber(level)}.`,
   ];
 }
 
