@@ -103,7 +103,9 @@ const makes = (clip: ClipRecord) => (op: ProjectOperation) => createdIds(op).inc
 export const isMoved = (before: ClipRecord, after: ClipRecord, tempo: ProjectTempo) =>
   before.trackId !== after.trackId || !isAt(originOf(before, tempo), originOf(after, tempo));
 
-const areOver = (clip: ClipRecord, other: ClipRecord) =>
+type Place = Pick<ClipRecord, "trackId" | "startBeat" | "lengthBeats">;
+
+export const areOver = (clip: Place, other: Place): boolean =>
   clip.trackId === other.trackId && clipsOverlap(clip.startBeat, clip.lengthBeats, other.startBeat, other.lengthBeats);
 
 /** Whether it is the other one, only trimmed. */

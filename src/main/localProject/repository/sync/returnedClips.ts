@@ -28,6 +28,7 @@ import {
   setsMeter,
   type WaitingEntry,
 } from "./carriedNotes.ts";
+import { areOver } from "./carriedRoom.ts";
 import { piecesIn, withSources } from "./cutPieces.ts";
 import { leaveTrack } from "./idleOperation.ts";
 import { deletedIds } from "./keptWork.ts";
@@ -87,16 +88,14 @@ export function findCoveredMoves(
   pending: readonly WaitingEntry[],
 ): readonly ClipRecord[] {
   const present = new Set(confirmed.clips.map(({ id }) => id));
-  const isOver = (other: ClipRecord) => (clip: ClipRecord) =>
-    clip.trackId === other.trackId &&
-    clipsOverlap(clip.startBeat, clip.lengthBeats, other.startBeat, other.lengthBeats);
   const ops = pending.flatMap((entry) => entry.ops);
   return seen.clips.flatMap((earlier) => {
     if (present.has(earlier.id)) return [];
     const isNewThere = (clip: ClipRecord) =>
-      !seen.clips.some((former) => former.id === clip.id && isOver(earlier)(former));
-    if (!confirmed.clips.some((clip) => isOver(earlier)(clip) && isNewThere(clip))) return [];
-    const isFree = (clip: ClipRecord) => !isOver(earlier)(clip) && !confirmed.clips.some(isOver(clip));
+      !seen.clips.some((former) => former.id === clip.id && areOver(former, earlier));
+    if (!confirmed.clips.some((clip) => areOver(clip, earlier) && isNewThere(clip))) return [];
+    const isFree = (clip: ClipRecord) =>
+      !areOver(clip, earlier) && !confirmed.clips.some((other) => areOver(other, clip));
     const parts = shown.clips.filter(({ id }) => !present.has(id) && withSources([id], ops).has(earlier.id));
     return parts.filter(isFree).map((mine) => {
       const way = pending.flatMap(
@@ -233,9 +232,9 @@ function partsMovedApart(
     const { beforeSnapshots, afterSnapshots } = readLocalMutationReceipt(metadata)?.revert ?? {};
     const whole = beforeSnapshots?.clips[op.clipId];
     const first = findClip({ clips: own }, op.clipId);
-    const isInTheWay = ({ trackId, startBeat, lengthBeats }: ClipRecord) =>
-      trackId === first!.trackId && clipsOverlap(startBeat, lengthBeats, first!.startBeat, whole!.lengthBeats);
-    if (!whole || (first && !live.clips.some(isInTheWay))) return [op];
+    if (!whole) return [op];
+    const room = first && { ...first, lengthBeats: whole.lengthBeats };
+    if (room && !live.clips.some((clip) => areOver(clip, room))) return [op];
     parts.push(...own.map(({ id, trackId, startBeat }) => ({ ...afterSnapshots!.clips[id]!, trackId, startBeat })));
     return [];
   });
@@ -263,14 +262,8 @@ function withoutTakenPlaces(
     }
     const place = op.type === "clip.move" ? op : op.type === "clip.update" ? op.patch : {};
     if (place.startBeat === undefined && place.trackId === undefined) return op;
-    const { trackId, startBeat, lengthBeats } = { ...before, ...place };
-    const isTaken = live.clips.some(
-      (clip) =>
-        clip.id !== last.id &&
-        clip.trackId === trackId &&
-        clipsOverlap(clip.startBeat, clip.lengthBeats, startBeat, lengthBeats),
-    );
-    if (!isTaken) return op;
+    const there = { ...before, ...place };
+    if (!live.clips.some((clip) => clip.id !== last.id && areOver(clip, there))) return op;
     const free = { trackId: last.trackId, startBeat: last.startBeat };
     return op.type === "clip.update" ? { ...op, patch: { ...op.patch, ...free } } : { ...op, ...free };
   });
