@@ -150,6 +150,9 @@ test("a list of roots that was on its way doesn't take an added one away", async
   client.addRoot.mockRejectedValueOnce(new EdgeError({ code: "disk_full", message: "" }));
   await operations.addRoot();
   expect(browser.store.getState().notice).toBe("Couldn't add that folder: your disk is full");
+  client.addRoot.mockRejectedValueOnce(new EdgeError({ code: "not_found", message: "" }));
+  await operations.addRoot();
+  expect(browser.store.getState().notice).toContain("rename it");
 });
 
 test("rows are selected in ranges, and keys lead through the tree", async () => {

@@ -194,7 +194,8 @@ function createRowsReader(): (state: FileBrowserTreeState) => TreeRows {
 const REASONS: Readonly<Record<string, string | undefined>> = {
   disk_full: "your disk is full",
   read_only: "the studio's folder can't be written to",
-  not_found: "it is no longer there",
+  // It was just chosen from a list, so it is most likely there under a name with letters in an old system's encoding.
+  not_found: "it can't be found. If its name has letters that can't be read, rename it",
   not_a_directory: "it isn't a folder",
 };
 
