@@ -594,6 +594,12 @@ it("says what a recording loses that is moved or copied to a track of its own", 
   const back = { op: "retarget", trackName: "Chorus", clipName: "Clip 4", destinationTrackName: "Track 2" };
   const operations = [{ ...back, expectedVersion: clipOf(4).version }];
   expect(JSON.stringify(await call("edit_arrangement", { operations }))).not.toContain("sounds different");
+
+  await call("edit_tracks", { operations: [{ op: "update", trackName: "Track 2", volumeDb: -70 }] });
+  const away = { op: "retarget", ...names, expectedVersion: clipOf(4).version };
+  expect(await call("edit_arrangement", { operations: [away] })).toMatchObject({
+    data: { warnings: expect.arrayContaining([expect.stringContaining("There it had volumeDb -70,")]) },
+  });
 });
 
 it("says that a copy lies on a track that is muted, turned down or outside the solo, but not that a clip there was cut", async () => {

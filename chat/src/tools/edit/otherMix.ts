@@ -1,6 +1,6 @@
-import { faderPositionToDisplayDb } from "@corvane/page/project/read";
+import { faderPositionToDb, faderPositionToDisplayDb } from "@corvane/page/project/read";
 import { type EngineProjectSnapshot, findTrack, isAudioTrack, type ProjectOperation } from "@corvane/project-ops";
-import { normalizeInsertOrder, normalizeTrackEffects } from "@corvane/sound-catalog";
+import { isTrackEffectKindEnabled, normalizeInsertOrder, normalizeTrackEffects } from "@corvane/sound-catalog";
 import { formerPlaces } from "./formerPlaces.ts";
 
 type Track = NonNullable<ReturnType<typeof findTrack>>;
@@ -31,13 +31,17 @@ export function otherMix(
   });
 }
 
+/** In dB, also where the fader is all the way down. */
+export const faderLevel = (volume: number | undefined): number =>
+  volume === undefined ? 0 : (faderPositionToDisplayDb(volume) ?? faderPositionToDb(0));
+
 function mixOf({ volume, pan = 0, effects }: Pick<Track, "volume" | "pan" | "effects">): ReadonlyMap<string, string> {
   const settings = normalizeTrackEffects(effects);
   const heard = normalizeInsertOrder(effects?.insertOrder).filter(
-    (kind) => kind !== "spectrum" && settings[kind].enabled,
+    (kind) => isTrackEffectKindEnabled(kind) && settings[kind].enabled,
   );
   return new Map([
-    ["volumeDb", String(volume === undefined ? 0 : faderPositionToDisplayDb(volume))],
+    ["volumeDb", String(faderLevel(volume))],
     ["pan", String(Number(pan.toFixed(2)))],
     ...heard.map((kind) => [kind, JSON.stringify(settings[kind])] as const),
   ]);

@@ -3,7 +3,7 @@ import { isInstrumentSourceModified } from "@corvane/editors/music";
 import { beatsToBarBeat, resolveMeter } from "@corvane/midi-shared";
 import type { ProjectMutationReceipt } from "@corvane/page/project/core";
 import { isFadeCut } from "@corvane/page/project/edit";
-import { faderPositionToDb, faderPositionToDisplayDb, trackDeviceKind } from "@corvane/page/project/read";
+import { trackDeviceKind } from "@corvane/page/project/read";
 import {
   type AutomationLaneRecord,
   type ClipRecord,
@@ -22,6 +22,7 @@ import {
   normalizeTrackInstrumentSource,
 } from "@corvane/sound-catalog";
 import { formerPlaces } from "./formerPlaces.ts";
+import { faderLevel } from "./otherMix.ts";
 import { countHeldNotes, countPlayedNotes } from "./overfullTracks.ts";
 import { isSilentIn, silencedClips } from "./silencedClips.ts";
 import { laneKey, lanesWithPointsWhere, movingLanes } from "./unheardValues.ts";
@@ -500,7 +501,7 @@ function settingOf(target: AutomationTarget, project: State) {
   if (target.kind !== "track" || !track) return undefined;
   if (target.param === "pan") return { name: "pan", value: Number((track.pan ?? 0).toFixed(2)), unit: "", near: 0.05 };
   // A track that was turned down wholly would be heard again, too.
-  return fader(track.volume === undefined ? 0 : (faderPositionToDisplayDb(track.volume) ?? faderPositionToDb(0)));
+  return fader(faderLevel(track.volume));
 }
 
 /** The fader's own level may be far from where the lane has held it. */
