@@ -52,8 +52,9 @@ function clipsOnlyLost(
     const part = after.clips[id];
     return before.clips[id] !== undefined || (part !== undefined && cut.some((clip) => haveSameContent(clip, part)));
   };
-  const deleted = [...deletedIds(ops)];
-  return deleted.every(isLost) ? deleted.length : 0;
+  const deleted = deletedIds(ops);
+  const going = live.clips.filter(({ id, trackId }) => deleted.has(id) || deleted.has(trackId));
+  return going.every(({ id }) => isLost(id)) ? going.length : 0;
 }
 
 function planChange(

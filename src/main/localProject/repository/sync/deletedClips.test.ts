@@ -260,6 +260,28 @@ describe("a recording that was moved here", () => {
     expectPlaces();
   });
 
+  it("is kept in part where its end was cut off and moved to a new track, also when all of that is undone", () => {
+    const project = testSnapshot({ tracks: [testTrack(kind)], clips: [recording] });
+    const { devices } = connectDevices([openTestStore(), openTestStore()], project);
+    const [here, there] = devices as [SyncedDevice, SyncedDevice];
+    const track = { id: testId(5), name: "New", orderIndex: 1, ...kind };
+    here.edit([{ type: "clip.split", clipId: recording.id, splitBeat: 4, createdClipId: testId(70) }], "latest");
+    here.edit([{ type: "track.create", track }], "latest");
+    here.edit([{ type: "clip.update", clipId: testId(70), patch: { trackId: track.id } }], "latest");
+    there.edit(
+      [
+        { type: "clip.delete", clipId: recording.id },
+        { type: "clip.create", clip: take },
+      ],
+      "latest",
+    );
+    bringInStep([there, here]);
+    while (here.nextStep("undo")) here.takeBack("undo");
+    bringInStep([here, there]);
+    const places = there.state.workingSnapshot.clips.map(({ id, trackId }) => [id, trackId]);
+    expect(Object.fromEntries(places)).toEqual({ [take.id]: TRACK_ID, [testId(70)]: track.id });
+  });
+
   it("goes back place by place where it was moved several times", () => {
     const project = testSnapshot({ tracks, clips: [recording] });
     const { devices } = connectDevices([openTestStore(), openTestStore()], project);
