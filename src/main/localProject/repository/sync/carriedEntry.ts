@@ -38,6 +38,8 @@ export interface CarryOptions
     Pick<InstrumentOptions, "met"> {
   /** An entry that insists on its versions ("strict") loses no part without the user being asked. */
   readonly policy: "strict" | "latest";
+  /** Those of waiting entries that an earlier one needs already, for a clip that comes back where it was moved later. */
+  readonly newTracks: ReadonlySet<string>;
   /** The pieces that others have joined to the clip again, or to the one that it was cut off here. */
   readonly joinedTo: (clipId: string) => readonly UncutPiece[];
   readonly takeBack: TakeNotesBack;
@@ -93,7 +95,7 @@ export function carryEntryOver(
   const moved = carryMovesOver(live, copied, metadata, options.piecesOf);
   const seen = leaveTrimsOfJoined(live, moved, metadata, options.joinedTo);
   const shaped = carryEndsOver(live, seen, metadata, options.piecesOf);
-  const standing = withoutStandingTracks(live, shaped, metadata, options.deletedHere);
+  const standing = withoutStandingTracks(live, shaped, metadata, options.deletedHere.union(options.newTracks));
   const deleted = findDeletedPieces(live, standing, metadata, options.piecesOf);
   const joinedNotes = joinNotesOfOthers(live, deleted.ops, metadata);
   const kept = keepWorkOfOthers(joinedNotes.live, joinedNotes.ops, metadata, deleted.piecesOf);

@@ -275,7 +275,8 @@ describe("a recording that was moved here", () => {
       ],
       "latest",
     );
-    bringInStep([there, here]);
+    bringInStep([there, here], { decide: expectNoQuestion });
+    expect(here.news.flatMap(({ returnedTracks = [] }) => returnedTracks)).toEqual([]);
     while (here.nextStep("undo")) here.takeBack("undo");
     bringInStep([here, there]);
     const places = there.state.workingSnapshot.clips.map(({ id, trackId }) => [id, trackId]);

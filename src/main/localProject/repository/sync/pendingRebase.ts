@@ -194,7 +194,7 @@ export function rebasePendingOperations(
   pending = goOnInTrimmedClips(store, confirmed, pending, shown, piecesUnseenBy, heardBy);
   const undoneClientOpIds = waiting.filter(({ id }) => undone.has(id)).map(idOf);
   const attempt = tryPending(store, projectId, confirmed, pending, laterClipsOf, uncut, options);
-  const { outcome, carried, appliedOps, met, reached, conflictedOps } = attempt;
+  const { outcome, carried, appliedOps, met, reached, conflictedOps, newTracks } = attempt;
   const { dropped, conflict, halt } = outcome;
   if (former) rememberReplacedInstruments(store, confirmed, former.workingSnapshot, met);
   const gone = entriesGone(outcome);
@@ -219,7 +219,7 @@ export function rebasePendingOperations(
     }
   }
   // Nobody has deleted a track that the service hasn't got yet.
-  const undecided = locallyCreatedIds(conflictedOps);
+  const undecided = new Set([...locallyCreatedIds(conflictedOps), ...newTracks]);
   const isTold = ({ id }: SavedEntity) => !undecided.has(id);
   const isLost = ({ entry: { ops } }: { readonly entry: LocalProjectOperation }) =>
     !isBackWith(saved, ops, former?.workingSnapshot ?? confirmed) &&
@@ -380,6 +380,9 @@ function tryPending(
   const deletedHere = deletedIds(pending.flatMap(({ ops }) => ops));
   // What others have joined to its clip again sounds there.
   const coveredMoves = former ? findCoveredMoves(confirmed, former, pending).filter(({ id }) => !uncut.has(id)) : [];
+  const newTracks = new Set(coveredMoves.map(({ trackId }) => trackId)).difference(
+    new Set(confirmed.tracks.map(({ id }) => id)),
+  );
   const lostClips = new Set([
     ...(former ? findLostClips(confirmed, former.workingSnapshot, pending, conflictedOps, cutSince) : []),
     ...coveredMoves.map(({ id }) => id),
@@ -395,6 +398,7 @@ function tryPending(
       : former,
     lostClips,
     coveredMoves,
+    newTracks,
     deletedHere,
     uncut,
     joinedTo(clipId: string) {
@@ -511,7 +515,7 @@ function tryPending(
       canDrop: (entry) => !displaced.has(entry) && canDrop(entry),
     });
   }
-  return { outcome, carried, appliedOps, met, reached, conflictedOps };
+  return { outcome, carried, appliedOps, met, reached, conflictedOps, newTracks };
 }
 
 const hasWorkedWith =
