@@ -26,6 +26,7 @@ export {
   withFittingFades,
 } from "./audioClipState.ts";
 export {
+  audioSourceHandles,
   audioStateFromLegacyWindow,
   clampAudioClipState,
   clampAudioGainDb,

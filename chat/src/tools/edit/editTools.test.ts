@@ -1657,6 +1657,11 @@ it("says which values a clip couldn't take as they were asked for", async () => 
   const slip = { op: "audio_slip", sourceStartSeconds: 0.1 };
   const shortened = await edit(trim(3), slip, { op: "audio_trim_left", sourceDurationSeconds: 2.5 });
   expect(shortened.data).not.toHaveProperty("clampedValues");
+  const first = { op: "delete", clipName: clipOf(3).name, expectedVersion: clipOf(3).version };
+  expect(await edit(first, { op: "move", startBeat: 0 })).toMatchObject({ status: "success" });
+  expect(await edit({ op: "audio_trim_left", sourceDurationSeconds: 2.8 })).toMatchObject({
+    data: { clampedValues: [expect.stringMatching(/not 2.8: the recording has more, but the song begins at beat 0/)] },
+  });
   const fade = { op: "audio_set_fades", fadeOutSeconds: 0.1 };
   const split = { op: "split", splitBeat: clipOf(4).startBeat + 0.5 };
   const { data } = await edit(trim(2), trim(1), { op: "audio_set_gain", gainDb: -3 }, fade, split);

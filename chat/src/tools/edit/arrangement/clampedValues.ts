@@ -1,11 +1,12 @@
 import type { EditArrangementOperation } from "@corvane/agent-contracts";
-import type { ClipRecord } from "@corvane/project-ops";
+import { audioSourceHandles, type ClipRecord } from "@corvane/project-ops";
 import { ROUNDING_SECONDS } from "./roundedEnds.ts";
 
 type Value =
   "lengthBeats" | "sourceDurationSeconds" | "sourceStartSeconds" | "gainDb" | "fadeInSeconds" | "fadeOutSeconds";
 
 const END_OF_RECORDING = "the recording has no more";
+const START_OF_SONG = "the recording has more, but the song begins at beat 0: move all clips later to make room";
 const REASONS: Readonly<Record<Value, string>> = {
   lengthBeats: "no clip is shorter",
   sourceDurationSeconds: END_OF_RECORDING,
@@ -20,19 +21,21 @@ export function clampedValues(
   edits: readonly EditArrangementOperation[],
   findClipOf: (edit: EditArrangementOperation) => ClipRecord | undefined,
 ): string[] {
-  const asked = new Map<string, { readonly clip: ClipRecord; readonly name: Value; readonly value: number }>();
+  const asked = new Map<string, { clip: ClipRecord; name: Value; value: number; op: EditArrangementOperation["op"] }>();
   for (const edit of edits) {
     const clip = findClipOf(edit);
     if (!clip) continue;
     for (const name of ALSO_CHANGED[edit.op] ?? []) asked.delete(`${clip.id} ${name}`);
     for (const [name, value] of Object.entries(valuesOf(edit)) as [Value, number | undefined][]) {
-      if (value !== undefined) asked.set(`${clip.id} ${name}`, { clip, name, value });
+      if (value !== undefined) asked.set(`${clip.id} ${name}`, { clip, name, value, op: edit.op });
     }
   }
-  return [...asked.values()].flatMap(({ clip, name, value }) => {
+  return [...asked.values()].flatMap(({ clip, name, value, op }) => {
     const applied = name === "lengthBeats" ? clip.lengthBeats : clip.audioState?.[name];
     if (applied === undefined || Math.abs(applied - value) <= ROUNDING_SECONDS) return [];
-    return `"${clip.name}" has ${name} ${Number(applied.toFixed(3))} and not ${value}: ${REASONS[name]}.`;
+    const hasMoreInFront = op === "audio_trim_left" && audioSourceHandles(clip).beforeSeconds > ROUNDING_SECONDS;
+    const reason = hasMoreInFront ? START_OF_SONG : REASONS[name];
+    return `"${clip.name}" has ${name} ${Number(applied.toFixed(3))} and not ${value}: ${reason}.`;
   });
 }
 
