@@ -5,12 +5,11 @@ import { ROUNDING_SECONDS } from "./roundedEnds.ts";
 type Value =
   "lengthBeats" | "sourceDurationSeconds" | "sourceStartSeconds" | "gainDb" | "fadeInSeconds" | "fadeOutSeconds";
 
-const END_OF_RECORDING = "the recording has no more";
 const START_OF_SONG = "the recording has more, but the song begins at beat 0: move all clips later to make room";
 const REASONS: Readonly<Record<Value, string>> = {
   lengthBeats: "no clip is shorter",
-  sourceDurationSeconds: END_OF_RECORDING,
-  sourceStartSeconds: END_OF_RECORDING,
+  sourceDurationSeconds: "the recording has no more",
+  sourceStartSeconds: "from there, the recording is shorter than the clip, which keeps its length: trim it first",
   gainDb: "a clip's gain goes no further",
   fadeInSeconds: "the clip is no longer",
   fadeOutSeconds: "the clip is no longer",
