@@ -1663,7 +1663,9 @@ it("says which values a clip couldn't take as they were asked for", async () => 
     data: { clampedValues: [expect.stringMatching(/not 2.8: the recording has more, but the song begins at beat 0/)] },
   });
   expect(await edit({ op: "audio_slip", sourceStartSeconds: 8 })).toMatchObject({
-    data: { clampedValues: [expect.stringMatching(/sourceStartSeconds 7.5 and not 8: from there, the recording is shorter/)] },
+    data: {
+      clampedValues: [expect.stringMatching(/sourceStartSeconds 7.5 and not 8: from there, the recording is shorter/)],
+    },
   });
   const fade = { op: "audio_set_fades", fadeOutSeconds: 0.1 };
   const split = { op: "split", splitBeat: clipOf(4).startBeat + 0.5 };
