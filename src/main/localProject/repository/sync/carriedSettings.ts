@@ -1,5 +1,6 @@
 import type { OperationMetadata } from "@corvane/agent";
 import {
+  type AudioClipStateV1,
   type ClipRecord,
   carryChange,
   carrySound,
@@ -48,7 +49,8 @@ export function carrySettingsOver(
 
 /**
  * Others have cut a recording since its level was set here, or since it was slipped or turned around: whoever did that has heard
- * all of it, so it is done to their pieces as well. Where it was to fade out at its end, the piece does that has the end by now.
+ * all of it, so it is done to their pieces as well. Where it was to fade out at its end, or into the next one, the piece does that
+ * has the end by now.
  */
 export function setPiecesOfOthers(
   live: EngineProjectSnapshot,
@@ -61,7 +63,7 @@ export function setPiecesOfOthers(
   const { beforeSnapshots: before, afterSnapshots: after } = receipt.revert;
   const set = Object.values(after.clips).flatMap((clip) => {
     const earlier = before.clips[clip.id];
-    if (!earlier || (!isSoundSet(earlier, clip) && fadeOutOf(earlier) === fadeOutOf(clip))) return [];
+    if (!earlier || (!isSoundSet(earlier, clip) && valuesEqual(endingOf(earlier), endingOf(clip)))) return [];
     const pieces = piecesOf(clip.id).filter((piece) => !after.clips[piece]);
     return { earlier, clip, pieces, lastId: findLastPart(live, earlier, pieces)?.id };
   });
@@ -81,22 +83,23 @@ export function setPiecesOfOthers(
     if (!made) return [];
     const { earlier, clip } = made;
     const audioState = withSoundSet(earlier, clip, piece, tempo).audioState!;
-    const fades = [earlier, clip, { audioState }].map(fadeOutOf) as [number, number, number];
-    const fadeOutSeconds = made.lastId === id ? carryChange(...fades) : audioState.fadeOutSeconds;
-    const patch = { audioState: withFittingFades({ ...audioState, fadeOutSeconds }) };
+    const ending = endingOf({ audioState });
+    const carried = made.lastId === id ? carryChange(endingOf(earlier), endingOf(clip), ending) : ending;
+    const patch = { audioState: withFittingFades(withEnding(audioState, carried)) };
     return valuesEqual(patch.audioState, present.audioState) ? [] : [{ type: "clip.update", clipId: id, patch }];
   });
-  /** The clip itself fades out where others have cut it as they have left it. */
-  const withFadeOfOthers = (op: ProjectOperation): ProjectOperation => {
+  /** The clip itself ends where others have cut it as they have left it. */
+  const withEndingOfOthers = (op: ProjectOperation): ProjectOperation => {
     if (!setsSound(op) || !set.some(({ clip, lastId }) => clip.id === op.clipId && lastId !== clip.id)) return op;
-    const fadeOutSeconds = fadeOutOf(findClip(live, op.clipId) ?? {}) ?? op.patch.audioState!.fadeOutSeconds;
-    return { ...op, patch: { ...op.patch, audioState: { ...op.patch.audioState!, fadeOutSeconds } } };
+    const theirs = findClip(live, op.clipId);
+    if (!theirs?.audioState) return op;
+    return { ...op, patch: { ...op.patch, audioState: withEnding(op.patch.audioState!, endingOf(theirs)) } };
   };
-  return [...own.map(withFadeOfOthers), ...withPieces];
+  return [...own.map(withEndingOfOthers), ...withPieces];
 }
 
 /**
- * Others have set a recording's level since something was put over its middle here, or how it fades out: its end, a clip that the
+ * Others have set a recording's level since something was put over its middle here, or how it ends: its last part, a clip that the
  * entry makes, gets that as well. Where they have turned it around, too, an undo of theirs wouldn't find the end. Where they have
  * cut it, the end is made from the piece that it lies in, with all that they have set there.
  */
@@ -119,14 +122,15 @@ export function setOwnEnds(
     if (makesSound(op)) {
       const made = cut.find(({ end }) => end.id === op.clip.id);
       if (!made) return op;
-      const carried = (name: "gainDb" | "fadeOutSeconds") =>
-        carryChange(made.whole.audioState![name], made.end.audioState![name], made.theirs[name]);
-      const set = { gainDb: carried("gainDb"), fadeOutSeconds: carried("fadeOutSeconds") };
-      return { ...op, clip: { ...op.clip, audioState: withFittingFades({ ...op.clip.audioState!, ...set }) } };
+      const { whole, end, theirs } = made;
+      const gainDb = carryChange(whole.audioState!.gainDb, end.audioState!.gainDb, theirs.gainDb);
+      const ending = carryChange(endingOf(whole), endingOf(end), endingOf({ audioState: theirs }));
+      const audioState = withFittingFades(withEnding({ ...op.clip.audioState!, gainDb }, ending));
+      return { ...op, clip: { ...op.clip, audioState } };
     }
     if (!setsSound(op) || !cut.some(({ whole }) => whole.id === op.clipId)) return op;
-    const fadeOutSeconds = after[op.clipId]!.audioState!.fadeOutSeconds;
-    return { ...op, patch: { ...op.patch, audioState: { ...op.patch.audioState!, fadeOutSeconds } } };
+    const audioState = withEnding(op.patch.audioState!, endingOf(after[op.clipId]!));
+    return { ...op, patch: { ...op.patch, audioState } };
   });
 }
 
@@ -146,7 +150,18 @@ export function findLastPart(
     .at(-1);
 }
 
-const fadeOutOf = ({ audioState }: Pick<ClipRecord, "audioState">) => audioState?.fadeOutSeconds;
+type Ending = Pick<AudioClipStateV1, "fadeOutSeconds" | "crossfadeToNext">;
+
+/** How a recording ends: a cut leaves that to the part that has its end. */
+const endingOf = ({ audioState }: Pick<ClipRecord, "audioState">): Ending => {
+  const { fadeOutSeconds = 0, crossfadeToNext } = audioState ?? {};
+  return { fadeOutSeconds, ...(crossfadeToNext && { crossfadeToNext }) };
+};
+
+const withEnding = ({ crossfadeToNext, ...state }: AudioClipStateV1, ending: Ending): AudioClipStateV1 => ({
+  ...state,
+  ...ending,
+});
 
 const setsSound = (op: ProjectOperation): op is OperationOf<"clip.update"> =>
   op.type === "clip.update" && !!op.patch.audioState;

@@ -1,5 +1,6 @@
 import {
   type AudioClipStateV1,
+  buildClearSpanOps,
   type ClipRecord,
   type ClipWindow,
   findClip,
@@ -62,6 +63,17 @@ const cutAt =
     device.edit([{ type: "clip.split", clipId, splitBeat, createdClipId, rightClipName }], "latest");
   };
 const cut = cutAt(2);
+/** Plays the seconds 1 to 5, too, behind the first. */
+const next: ClipRecord = { ...clip, id: testId(310), name: "Next", startBeat: 8 };
+const crossfadeTo = (nextClipId: string) => set(() => ({ crossfadeToNext: { nextClipId, durationSeconds: 1 } }));
+const cover: Step = (device) => {
+  const span = { trackId: clip.trackId, startBeat: 2, lengthBeats: 2 };
+  const options = { tempo: 120, normalize: String, createClipId: () => PIECE };
+  const { version, ...over } = { ...clip, ...span, id: THEIRS, name: "Over", asset: clip.asset! };
+  const audioState = { ...clip.audioState!, sourceDurationSeconds: 1 };
+  const ops = buildClearSpanOps(device.state.workingSnapshot.clips, span, options);
+  device.edit([...ops, { type: "clip.create", clip: { ...over, audioState } }], "latest");
+};
 const turnAndCut: Step = (device) => {
   turn(device);
   cut(device);
@@ -183,6 +195,24 @@ it("fades a recording out at its end, which another device has cut off meanwhile
     here.takeBack("redo");
     bringInStep(devices);
     for (const device of devices) expect(fades(device)).toEqual([0, 1]);
+  }
+});
+
+it.each<[string, readonly Step[], (string | undefined)[]]>([
+  ["cut the first", [cut], [undefined, next.id]],
+  ["cut the first, and crossfaded there", [cut, crossfadeTo(PIECE)], [PIECE, next.id]],
+  ["put something over the first one's middle", [cover], [undefined, next.id]],
+])("crossfades two recordings of which another device has meanwhile %s", (_, theirs, expected) => {
+  for (const isFirst of [true, false]) {
+    const devices = connectTwo([clip, next]);
+    const [here, there] = devices;
+    crossfadeTo(next.id)(here);
+    for (const step of theirs) step(there);
+    bringInStep(isFirst ? devices : [there, here]);
+    bringInStep(devices);
+    const crossfades = ({ state }: SyncedDevice) =>
+      [clip.id, PIECE].map((id) => findClip(state.workingSnapshot, id)?.audioState?.crossfadeToNext?.nextClipId);
+    for (const device of devices) expect(crossfades(device)).toEqual(expected);
   }
 });
 
