@@ -158,9 +158,10 @@ it("lets a part be heard, and is then as it was before", async () => {
   expect(state()).toMatchObject({ isLooping: true, playheadPosition: 9 });
 });
 
-it("begins no audition of muted tracks, but one of some that are heard, also outside the solo", async () => {
-  const tracks = [testTrack(1), testTrack(2, { muted: true }), testTrack(3, { solo: true })];
-  const clips = [1, 2].map((index) => testClip(index, { trackId: uuid("a", index), ravoscript: "N: C4 @1:1 → 1" }));
+it("begins no audition of tracks that are muted or turned down, but one of some that are heard, also outside the solo", async () => {
+  const down = testTrack(4, { volume: 0 });
+  const tracks = [testTrack(1), testTrack(2, { muted: true }), testTrack(3, { solo: true }), down];
+  const clips = [1, 2, 4].map((index) => testClip(index, { trackId: uuid("a", index), ravoscript: "N: C4 @1:1 → 1" }));
   const { player } = openTransport({ tracks, clips });
   const notesByTrack = { [uuid("a", 2)]: [{ id: "n", pitch: 60, velocity: 100, startBeats: 0, durationBeats: 1 }] };
   for (const listen of [
@@ -171,6 +172,8 @@ it("begins no audition of muted tracks, but one of some that are heard, also out
     expect(error).toMatchObject({ code: "AUDITION_TARGET_INVALID", message: expect.stringContaining("muted") });
     expect(player.isPlaying).toBe(false);
   }
+  const { error } = await runTransportCommand({ action: "audition", clipId: clips[2]!.id });
+  expect(error?.message).toContain("the track's fader is all the way down");
   expect(await runTransportCommand({ action: "audition", startBeats: 0, endBeats: 1 })).toMatchObject({ error: null });
   expect(await runTransportCommand({ action: "audition", clipId: clips[0]!.id })).toMatchObject({ error: null });
 });
