@@ -225,13 +225,15 @@ export function mustCarrySettingsOver(
   after: EngineProjectSnapshot,
   operations: readonly ProjectOperation[],
 ): boolean {
+  // A part that was cut off here has what they have set in the clip that it was cut off.
+  const cutOff = new Map<string, string>();
   return operations.some((op) => {
+    if (op.type === "clip.split") cutOff.set(op.createdClipId, cutOff.get(op.clipId) ?? op.clipId);
     if (setsTempo(op)) return before.project.tempo !== after.project.tempo;
     const written = settingsWrittenBy(op);
     if (!written) return false;
-    const [earlier, later] = [before, after].map(
-      (snapshot) => findTrack(snapshot, written.id) ?? findClip(snapshot, written.id),
-    );
+    const id = cutOff.get(written.id) ?? written.id;
+    const [earlier, later] = [before, after].map((snapshot) => findTrack(snapshot, id) ?? findClip(snapshot, id));
     return earlier !== later;
   });
 }

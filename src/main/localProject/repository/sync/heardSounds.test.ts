@@ -216,6 +216,27 @@ it.each<[string, readonly Step[], (string | undefined)[]]>([
   }
 });
 
+it("keeps a recording's level and crossfade in the end that another device has meanwhile cut off it and faded in", () => {
+  const fadeEndIn: Step = (device) => {
+    const { audioState } = findClip(device.state.workingSnapshot, THEIR_LAST)!;
+    const patch = { audioState: { ...audioState!, fadeInSeconds: 0.25 } };
+    device.edit([{ type: "clip.update", clipId: THEIR_LAST, patch }], "latest");
+  };
+  const settings = { gainDb: -6, crossfadeToNext: { nextClipId: next.id, durationSeconds: 1 } };
+  for (const isFirst of [true, false]) {
+    const devices = connectTwo([clip, next]);
+    const [here, there] = devices;
+    set(() => settings)(here);
+    for (const step of [cutAt(2, THEIRS), cutAt(4, THEIR_LAST, THEIRS), fadeEndIn]) step(there);
+    bringInStep(isFirst ? devices : [there, here]);
+    bringInStep(devices);
+    for (const { state } of devices) {
+      const end = findClip(state.workingSnapshot, THEIR_LAST)?.audioState;
+      expect(end).toMatchObject({ ...settings, fadeInSeconds: 0.25 });
+    }
+  }
+});
+
 it.each<[string, readonly Step[], readonly Step[], number[][]]>([
   ["cuts what they have slipped, and trims the end", [slip], [cutAt(0.5), trimPieceEnd], [[0, 0.5, 1.5, 1.75], [0.5, 7, 1.75, 5]]], // biome-ignore format: a row
   ["cuts what they have slipped and cut there, and deletes the end", [slip, cutAt(2, THEIRS)], [cut, deletePiece], [[0, 2, 1.5, 2.5]]], // biome-ignore format: a row
