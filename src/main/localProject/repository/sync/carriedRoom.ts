@@ -60,11 +60,12 @@ export function leaveMovedClips(
     if (covering.length === 0 || own.length === 0 || !own.every(mayMakeRoom)) continue;
     // What an undo joins to another clip is deleted for good. What else plays the same is a copy of it.
     const isJoined = (clip: ClipRecord) => takesWorkBack(metadata) && goesOnIn(clip, earlier);
-    if (ends.some(({ id }) => isUsed(id)) || (!mine && covering.some(isJoined))) continue;
-    if (isInPlace && !isOnlyRoom(earlier, mine, covering, tempo)) continue;
-    rest = rest.filter((op) => !own.includes(op) && !ends.some((end) => isAbout(end)(op) || makes(end)(op)));
     const staying = covering.filter(({ id, trackId }) => before[id]?.trackId !== trackId || !isElsewhere(id));
     const cleared = roomIn(theirs, staying, tempo, mine === undefined, ends[0]?.id);
+    const isMissed = (end: ClipRecord) => isUsed(end.id) && !(isInPlace && cleared.some(makes(end)));
+    if (ends.some(isMissed) || (!mine && covering.some(isJoined))) continue;
+    if (isInPlace && !isOnlyRoom(earlier, mine, covering, tempo)) continue;
+    rest = rest.filter((op) => !own.includes(op) && !ends.some((end) => isAbout(end)(op) || makes(end)(op)));
     // Where nothing would be left of what others have trimmed, what was left here stays, and they are told.
     const isTrimmed = isInPlace && pieces.length === 0 && isPartOf(theirs, earlier, tempo);
     const isWhole = cleared.length === 0 && ends.length === 0 && staying.some((clip) => areOver(clip, theirs));

@@ -63,6 +63,13 @@ const cutAt =
     device.edit([{ type: "clip.split", clipId, splitBeat, createdClipId, rightClipName }], "latest");
   };
 const cut = cutAt(2);
+const fadeIn =
+  (clipId: string): Step =>
+  (device) => {
+    const { audioState } = findClip(device.state.workingSnapshot, clipId)!;
+    const patch = { audioState: { ...audioState!, fadeInSeconds: 0.25 } };
+    device.edit([{ type: "clip.update", clipId, patch }], "latest");
+  };
 /** Plays the seconds 1 to 5, too, behind the first. */
 const next: ClipRecord = { ...clip, id: testId(310), name: "Next", startBeat: 8 };
 const crossfadeTo = (nextClipId: string) => set(() => ({ crossfadeToNext: { nextClipId, durationSeconds: 1 } }));
@@ -217,23 +224,30 @@ it.each<[string, readonly Step[], (string | undefined)[]]>([
 });
 
 it("keeps a recording's level and crossfade in the end that another device has meanwhile cut off it and faded in", () => {
-  const fadeEndIn: Step = (device) => {
-    const { audioState } = findClip(device.state.workingSnapshot, THEIR_LAST)!;
-    const patch = { audioState: { ...audioState!, fadeInSeconds: 0.25 } };
-    device.edit([{ type: "clip.update", clipId: THEIR_LAST, patch }], "latest");
-  };
   const settings = { gainDb: -6, crossfadeToNext: { nextClipId: next.id, durationSeconds: 1 } };
   for (const isFirst of [true, false]) {
     const devices = connectTwo([clip, next]);
     const [here, there] = devices;
     set(() => settings)(here);
-    for (const step of [cutAt(2, THEIRS), cutAt(4, THEIR_LAST, THEIRS), fadeEndIn]) step(there);
+    for (const step of [cutAt(2, THEIRS), cutAt(4, THEIR_LAST, THEIRS), fadeIn(THEIR_LAST)]) step(there);
     bringInStep(isFirst ? devices : [there, here]);
     bringInStep(devices);
     for (const { state } of devices) {
       const end = findClip(state.workingSnapshot, THEIR_LAST)?.audioState;
       expect(end).toMatchObject({ ...settings, fadeInSeconds: 0.25 });
     }
+  }
+});
+
+it("leaves a recording's end trimmed that another device has covered the middle of meanwhile, and faded what follows in", () => {
+  for (const isFirst of [true, false]) {
+    const devices = connectTwo();
+    const [here, there] = devices;
+    trimEnd(here);
+    for (const step of [cover, fadeIn(PIECE)]) step(there);
+    bringInStep(isFirst ? devices : [there, here]);
+    bringInStep(devices);
+    for (const device of devices) expect(partsOf(device)).toContainEqual([4, 6, 3, 4]);
   }
 });
 
