@@ -62,7 +62,14 @@ export function leaveMovedClips(
     const isJoined = (clip: ClipRecord) => takesWorkBack(metadata) && goesOnIn(clip, earlier);
     const staying = covering.filter(({ id, trackId }) => before[id]?.trackId !== trackId || !isElsewhere(id));
     const cleared = roomIn(theirs, staying, tempo, mine === undefined, ends[0]?.id);
-    const isMissed = (end: ClipRecord) => isUsed(end.id) && !(isInPlace && cleared.some(makes(end)));
+    const isMissed = (end: ClipRecord) => isUsed(end.id) && !cleared.some(makes(end));
+    if (ends.some(isMissed) && mine && cleared.length === 0 && theirs.lengthBeats === earlier.lengthBeats) {
+      // Something else was done with the end: both parts go to where they have moved the clip.
+      const made = new Map(
+        [mine, ...ends].map((clip) => [clip.id, clip.startBeat + theirs.startBeat - earlier.startBeat]),
+      );
+      rest = rest.map((op) => putAt(op, made, theirs.trackId));
+    }
     if (ends.some(isMissed) || (!mine && covering.some(isJoined))) continue;
     if (isInPlace && !isOnlyRoom(earlier, mine, covering, tempo)) continue;
     rest = rest.filter((op) => !own.includes(op) && !ends.some((end) => isAbout(end)(op) || makes(end)(op)));
@@ -96,6 +103,16 @@ export function mustLeaveMovedClips(
 function mayMakeRoom(op: ProjectOperation): boolean {
   if (op.type !== "clip.update") return op.type === "clip.delete";
   return op.patch.lengthBeats !== undefined && op.patch.ravoscript === undefined && op.patch.trackId === undefined;
+}
+
+/** Where a clip is made, or its window set. */
+function putAt(op: ProjectOperation, places: ReadonlyMap<string, number>, trackId: string): ProjectOperation {
+  if (op.type === "clip.create") {
+    const startBeat = places.get(op.clip.id);
+    return startBeat === undefined ? op : { ...op, clip: { ...op.clip, trackId, startBeat } };
+  }
+  if (op.type !== "clip.update" || op.patch.startBeat === undefined) return op;
+  return { ...op, patch: { ...op.patch, startBeat: places.get(op.clipId) ?? op.patch.startBeat } };
 }
 
 const makes = (clip: ClipRecord) => (op: ProjectOperation) => createdIds(op).includes(clip.id);

@@ -251,6 +251,23 @@ it("leaves a recording's end trimmed that another device has covered the middle 
   }
 });
 
+it("leaves a recording where it was moved when another device has covered its middle, and faded what follows in", () => {
+  const moveTo =
+    (startBeat: number): Step =>
+    (device) =>
+      device.edit([{ type: "clip.update", clipId: clip.id, patch: { startBeat } }], "latest");
+  const devices = connectTwo();
+  const [here, there] = devices;
+  for (const step of [cover, fadeIn(PIECE)]) step(there);
+  for (const place of [30, 50]) {
+    moveTo(place)(here);
+    here.send();
+    there.catchUp();
+  }
+  bringInStep(devices);
+  for (const device of devices) expect(partsOf(device)).toEqual(expect.arrayContaining([[50, 52, 1, 2], [54, 58, 3, 5]])); // biome-ignore format: a row
+});
+
 it.each<[string, readonly Step[], readonly Step[], number[][]]>([
   ["cuts what they have slipped, and trims the end", [slip], [cutAt(0.5), trimPieceEnd], [[0, 0.5, 1.5, 1.75], [0.5, 7, 1.75, 5]]], // biome-ignore format: a row
   ["cuts what they have slipped and cut there, and deletes the end", [slip, cutAt(2, THEIRS)], [cut, deletePiece], [[0, 2, 1.5, 2.5]]], // biome-ignore format: a row
