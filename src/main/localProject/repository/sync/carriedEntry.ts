@@ -43,7 +43,7 @@ export interface CarryOptions
   /** The pieces that others have joined to the clip again, or to the one that it was cut off here. */
   readonly joinedTo: (clipId: string) => readonly UncutPiece[];
   readonly takeBack: TakeNotesBack;
-  /** Whether other waiting entries have to do with a clip. */
+  /** Whether later waiting entries have to do with a clip. */
   readonly isUsed: (clipId: string) => boolean;
   /** Whether this entry or a later one makes it. */
   readonly isMadeLater: (id: string) => boolean;

@@ -29,7 +29,7 @@ interface WithRoom {
 /**
  * A clip was cut or deleted here because another one was put over it, and others have moved it since, or trimmed it: it stays as
  * they have put it, and only what is covered there goes. So it does of what others have cut into `piecesOf` it. `isUsed` tells
- * whether other entries have to do with a clip, `isElsewhere` whether it had to go to a new track, where it covers nothing.
+ * whether later entries have to do with a clip, `isElsewhere` whether it had to go to a new track, where it covers nothing.
  */
 export function leaveMovedClips(
   live: EngineProjectSnapshot,
@@ -62,15 +62,19 @@ export function leaveMovedClips(
     const isJoined = (clip: ClipRecord) => takesWorkBack(metadata) && goesOnIn(clip, earlier);
     const staying = covering.filter(({ id, trackId }) => before[id]?.trackId !== trackId || !isElsewhere(id));
     const cleared = roomIn(theirs, staying, tempo, mine === undefined, ends[0]?.id);
-    const isMissed = (end: ClipRecord) => isUsed(end.id) && !cleared.some(makes(end));
-    if (ends.some(isMissed) && mine && cleared.length === 0 && theirs.lengthBeats === earlier.lengthBeats) {
-      // Something else was done with the end: both parts go to where they have moved the clip.
-      const made = new Map(
-        [mine, ...ends].map((clip) => [clip.id, clip.startBeat + theirs.startBeat - earlier.startBeat]),
-      );
+    const parts = mine && ends.length > 0 ? [mine, ...ends] : ends;
+    const isMissed = (isInPlace ? ends : parts).some(({ id }) => isUsed(id)) && !cleared.some(makes(ends[0]!));
+    if (isMissed && mine && cleared.length === 0 && theirs.lengthBeats === earlier.lengthBeats) {
+      // Something else was done with one of the parts: both go to where they have moved the clip.
+      const made = new Map(parts.map(({ id, startBeat }) => [id, startBeat + theirs.startBeat - earlier.startBeat]));
       rest = rest.map((op) => putAt(op, made, theirs.trackId));
     }
-    if (ends.some(isMissed) || (!mine && covering.some(isJoined))) continue;
+    if (isMissed && isInPlace && mine && !areOver(mine, theirs) && isUpTo(theirs.startBeat, ends[0]!.startBeat)) {
+      // They have trimmed off all that is left here in front of what covers it: only the end stays.
+      room.push({ type: "clip.delete", clipId: theirs.id });
+      rest = rest.filter((op) => !own.includes(op));
+    }
+    if (isMissed || (!mine && covering.some(isJoined))) continue;
     if (isInPlace && !isOnlyRoom(earlier, mine, covering, tempo)) continue;
     rest = rest.filter((op) => !own.includes(op) && !ends.some((end) => isAbout(end)(op) || makes(end)(op)));
     // Where nothing would be left of what others have trimmed, what was left here stays, and they are told.

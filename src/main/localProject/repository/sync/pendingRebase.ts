@@ -460,7 +460,8 @@ function tryPending(
         isApart: () => isMadeApart(store, entry),
         isMadeLater: (id) =>
           pending.slice(pending.indexOf(entry)).some(({ ops }) => ops.flatMap(createdIds).includes(id)),
-        isUsed: (clipId) => pending.some((other) => other !== entry && JSON.stringify(other.ops).includes(clipId)),
+        isUsed: (clipId) =>
+          pending.slice(pending.indexOf(entry) + 1).some(({ ops }) => JSON.stringify(ops).includes(clipId)),
       });
       const own = { ...fitting, ops: withReturnedPartsAlong(store, snapshot, entry, fitting.ops) };
       carried.set(entry.id, own);
