@@ -73,6 +73,16 @@ const fadeIn =
 /** Plays the seconds 1 to 5, too, behind the first. */
 const next: ClipRecord = { ...clip, id: testId(310), name: "Next", startBeat: 8 };
 const crossfadeTo = (nextClipId: string) => set(() => ({ crossfadeToNext: { nextClipId, durationSeconds: 1 } }));
+const crossfadeFrom =
+  (clipId: string): Step =>
+  (device) => {
+    const { audioState } = findClip(device.state.workingSnapshot, clipId)!;
+    const crossfadeToNext = { nextClipId: next.id, durationSeconds: 1 };
+    device.edit(
+      [{ type: "clip.update", clipId, patch: { audioState: { ...audioState!, crossfadeToNext } } }],
+      "latest",
+    );
+  };
 const cover: Step = (device) => {
   const span = { trackId: clip.trackId, startBeat: 2, lengthBeats: 2 };
   const options = { tempo: 120, normalize: String, createClipId: () => PIECE };
@@ -278,6 +288,25 @@ it.each<[string, Step, number[][]]>([
   }
   bringInStep(devices);
   for (const device of devices) expect(partsOf(device).filter(([start]) => start !== 2)).toEqual(expected);
+});
+
+it("keeps another person's crossfade at a recording's end when the cut before it is undone, and made again", () => {
+  const devices = connectTwo([clip, next]);
+  const [here, there] = devices;
+  const steps: (readonly [SyncedDevice, Step, string | undefined])[] = [
+    [there, set(() => ({ gainDb: -3 })), undefined],
+    [here, cut, undefined],
+    [there, crossfadeFrom(PIECE), PIECE],
+    [here, (device) => device.takeBack("undo"), clip.id],
+    [here, (device) => device.takeBack("redo"), PIECE],
+    [here, (device) => device.takeBack("undo"), clip.id],
+  ];
+  for (const [device, step, joinedId] of steps) {
+    step(device);
+    bringInStep(devices);
+    const joined = here.state.workingSnapshot.clips.filter(({ audioState }) => audioState?.crossfadeToNext);
+    expect(joined.map(({ id }) => id)).toEqual(joinedId ? [joinedId] : []);
+  }
 });
 
 it.each<[string, readonly Step[], readonly Step[], number[][]]>([

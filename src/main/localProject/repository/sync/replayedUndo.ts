@@ -6,6 +6,8 @@ import {
   planRestoreRequest,
 } from "@corvane/agent";
 import {
+  AUDIO_CLIP_TIME_EPSILON_SECONDS,
+  audioSourceHandles,
   type ClipRecord,
   createdIds,
   type EngineProjectSnapshot,
@@ -119,16 +121,24 @@ function withCrossfades(
   const joined = indexById([...staying, ...ended]);
   if (joined.size === 0) return ops;
   const reached = afterOps(live, ops);
-  const crossfades = [...joined.values()].flatMap(({ id: clipId, audioState }) => {
-    const clip = findClip(reached, clipId);
-    if (!clip?.audioState || hasOne(clip)) return [];
-    const { crossfadeToNext } = audioState!;
-    const joining = { ...clip, audioState: { ...clip.audioState, crossfadeToNext: crossfadeToNext! } };
-    const next = findClip(reached, crossfadeToNext!.nextClipId);
-    if (!isValidAudioCrossfade(joining, next, reached.project.tempo)) return [];
-    return { type: "clip.update", clipId, patch: { audioState: joining.audioState } } as const;
+  const crossfades = [...joined.values()].flatMap((clip) => {
+    const crossfadeToNext = clip.audioState!.crossfadeToNext!;
+    const next = findClip(reached, crossfadeToNext.nextClipId);
+    // A cut that comes or goes leaves the clip's end to another part.
+    return reached.clips.flatMap((part) => {
+      if (!part.audioState || hasOne(part) || (part.id !== clip.id && !endsAlike(part, clip))) return [];
+      const joining = { ...part, audioState: { ...part.audioState, crossfadeToNext } };
+      if (!isValidAudioCrossfade(joining, next, reached.project.tempo)) return [];
+      return { type: "clip.update", clipId: part.id, patch: { audioState: joining.audioState } } as const;
+    });
   });
   return [...ops, ...crossfades];
+}
+
+/** Whether two parts end at the same place of one recording. */
+function endsAlike(one: ClipRecord, other: ClipRecord): boolean {
+  const [end, otherEnd] = [one, other].map((clip) => audioSourceHandles(clip).afterSeconds) as [number, number];
+  return one.asset?.assetId === other.asset?.assetId && Math.abs(end - otherEnd) <= AUDIO_CLIP_TIME_EPSILON_SECONDS;
 }
 
 export interface ReplayedRevert {
