@@ -84,6 +84,8 @@ interface ClipEdit extends Omit<Taken, "takesBack"> {
   readonly deeds: readonly Deed[];
   /** The clips that they are about: of thousands of edits, most are about others. */
   readonly roots: ReadonlySet<string>;
+  /** The clips of which nothing is told: it has made or ended their crossfades. */
+  readonly joined: ReadonlySet<string>;
   /** The edits that it takes back, or does again. */
   readonly turns: readonly string[];
   /** Also what isn't told here: it has written notes, given a name, changed a track, or changed recordings at another tempo. */
@@ -196,14 +198,16 @@ function withDeeds(
     return earlier !== undefined && later !== undefined && !hasSameInside(earlier, later);
   });
   const hasDoneMore = isChangedInside || ops.some((op) => !isOfClips(op) && !doesNothing(op));
-  const own = { ...edit, deeds, roots: new Set(deeds.map(({ root }) => root)), turns: [], hasDoneMore };
+  const told = new Set(deeds.map(({ root }) => root));
+  const own = { ...edit, deeds, roots: told, joined: rootsOf(known, changed).difference(told), turns: [], hasDoneMore };
   const reached = { ...known, edits: [...known.edits, own] };
   const runs = runsOf(worldOf(reached, [], roots.union(own.roots)));
   return isLike(runs, is, changed) ? reached : empty;
 }
 
 function withTurned(history: ClipHistory, edit: Omit<Taken, "takesBack">, turns: readonly string[]): ClipHistory {
-  const undo = { ...edit, deeds: [], roots: new Set<string>(), turns, hasDoneMore: false };
+  const none = new Set<string>();
+  const undo = { ...edit, deeds: [], roots: none, joined: none, turns, hasDoneMore: false };
   return { ...history, edits: [...history.edits, undo] };
 }
 
@@ -764,7 +768,9 @@ export function haveOthersChanged(
   const own = rootsBehind(editsBehind(history, ids));
   return (
     !own.isDisjointFrom(rootsOf(history, writtenByOthers)) ||
-    history.edits.some(({ isOwn, roots, turns }) => !isOwn && !own.isDisjointFrom(roots.union(rootsBehind(turns))))
+    history.edits.some(({ isOwn, roots, joined, turns }) => {
+      return !isOwn && !own.isDisjointFrom(roots.union(joined).union(rootsBehind(turns)));
+    })
   );
 }
 

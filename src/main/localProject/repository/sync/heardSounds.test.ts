@@ -290,24 +290,30 @@ it.each<[string, Step, number[][]]>([
   for (const device of devices) expect(partsOf(device).filter(([start]) => start !== 2)).toEqual(expected);
 });
 
-it("keeps another person's crossfade at a recording's end when the cut before it is undone, and made again", () => {
-  const devices = connectTwo([clip, next]);
-  const [here, there] = devices;
-  const steps: (readonly [SyncedDevice, Step, string | undefined])[] = [
-    [there, set(() => ({ gainDb: -3 })), undefined],
-    [here, cut, undefined],
-    [there, crossfadeFrom(PIECE), PIECE],
-    [here, (device) => device.takeBack("undo"), clip.id],
-    [here, (device) => device.takeBack("redo"), PIECE],
-    [here, (device) => device.takeBack("undo"), clip.id],
-  ];
-  for (const [device, step, joinedId] of steps) {
-    step(device);
-    bringInStep(devices);
-    const joined = here.state.workingSnapshot.clips.filter(({ audioState }) => audioState?.crossfadeToNext);
-    expect(joined.map(({ id }) => id)).toEqual(joinedId ? [joinedId] : []);
-  }
-});
+it.each<[string, Step]>([
+  ["else", () => undefined],
+  ["but its level", set(() => ({ gainDb: -3 }))],
+])(
+  "keeps a crossfade at a recording's end, of which others had changed nothing %s, when the cut before is undone",
+  (_, first) => {
+    const devices = connectTwo([clip, next]);
+    const [here, there] = devices;
+    const steps: (readonly [SyncedDevice, Step, string | undefined])[] = [
+      [there, first, undefined],
+      [here, cut, undefined],
+      [there, crossfadeFrom(PIECE), PIECE],
+      [here, (device) => device.takeBack("undo"), clip.id],
+      [here, (device) => device.takeBack("redo"), PIECE],
+      [here, (device) => device.takeBack("undo"), clip.id],
+    ];
+    for (const [device, step, joinedId] of steps) {
+      step(device);
+      bringInStep(devices);
+      const joined = here.state.workingSnapshot.clips.filter(({ audioState }) => audioState?.crossfadeToNext);
+      expect(joined.map(({ id }) => id)).toEqual(joinedId ? [joinedId] : []);
+    }
+  },
+);
 
 it.each<[string, readonly Step[], readonly Step[], number[][]]>([
   ["cuts what they have slipped, and trims the end", [slip], [cutAt(0.5), trimPieceEnd], [[0, 0.5, 1.5, 1.75], [0.5, 7, 1.75, 5]]], // biome-ignore format: a row
