@@ -1,6 +1,6 @@
 import { openProject, openStudioPage } from "@corvane/page/project/core/testing";
 import { composeStoreSlices } from "@corvane/page/store";
-import { transportSlice } from "@corvane/playback/host";
+import { transportSlice, transportStore } from "@corvane/playback/host";
 import { testClip, testSnapshot, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { runEditProject } from "../edit/editProject.ts";
@@ -74,6 +74,18 @@ it("says when a loop has kept the song from another place", async () => {
   for (const input of [{ action: "play" }, { action: "play", startPositionBeats: 0 }, { action: "stop" }]) {
     expect(await command(input)).not.toHaveProperty("warnings");
   }
+});
+
+it("says that nothing is heard while the master is all the way down", async () => {
+  const setMaster = (masterVolumeDb: number) => transportStore.setState({ masterVolumeDb });
+  setMaster(-40);
+  const told = { status: "success", warnings: [{ code: "MASTER_IS_DOWN" }] };
+  expect(await command({ action: "play" })).toMatchObject(told);
+  expect(await command({ action: "audition", startBeats: 4, endBeats: 8 })).toMatchObject(told);
+  expect(await command({ action: "stop" })).not.toHaveProperty("warnings");
+  setMaster(-39);
+  expect(await command({ action: "play" })).not.toHaveProperty("warnings");
+  setMaster(0);
 });
 
 it("says why a command failed, without ids", async () => {

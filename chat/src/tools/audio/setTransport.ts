@@ -1,5 +1,12 @@
-import { type SetTransportInput, type SetTransportResultData, setTransportInputSchema } from "@corvane/agent-contracts";
+import {
+  EDIT_PROJECT_MASTER_VOLUME_DB_MIN,
+  type SetTransportInput,
+  type SetTransportResultData,
+  setTransportInputSchema,
+} from "@corvane/agent-contracts";
+import { isLaneEnabled } from "@corvane/editors/automation";
 import { isTakeRunning } from "@corvane/editors/recording";
+import type { AgentProjectSnapshot } from "@corvane/page/project/read";
 import { ProjectOpError } from "@corvane/project-ops";
 import { z } from "zod";
 import { defineClientTool, type ToolRunContext } from "../clientTool.ts";
@@ -83,13 +90,18 @@ export async function runSetTransport(
     const isSuperseded = answer.error?.code === "CANCELLED" && isCurrent();
     const transport = isSuperseded ? { ...answer, error: SUPERSEDED } : answer;
 
+    const project = port.getSnapshot();
     const data: SetTransportResultData = {
       tool: "set_transport",
       requestedAction: parsed.action,
-      transport: toPublicTransport(transport, port.getSnapshot().entities),
+      transport: toPublicTransport(transport, project.entities),
       heardAudio: false,
     };
-    const warnings = [...(data.transport.warnings ?? []), ...loopWarnings(command, transport)];
+    const warnings = [
+      ...(data.transport.warnings ?? []),
+      ...loopWarnings(command, transport),
+      ...(startsSound(command) && !transport.error && isMasterDown(project) ? [MASTER_IS_DOWN] : []),
+    ];
     const told = { data, ...(warnings.length > 0 && { warnings }), revert: REVERT };
     const { error } = transport;
     const retryable = TRANSPORT_FAILURE_CODES.get(error?.code);
@@ -109,6 +121,20 @@ export async function runSetTransport(
   }
 }
 
+const startsSound = ({ action }: TransportCommand): boolean => action === "play" || action === "audition";
+
+const MASTER_IS_DOWN = {
+  code: "MASTER_IS_DOWN",
+  message: "Nothing is heard: the master's volume is all the way down. Raise it with edit_project.",
+};
+
+/** A lane with points takes the fader's place. */
+const isMasterDown = ({ masterVolumeDb, entities }: AgentProjectSnapshot): boolean =>
+  masterVolumeDb === EDIT_PROJECT_MASTER_VOLUME_DB_MIN &&
+  !entities.automationLanes
+    .values()
+    .some((lane) => lane.target.kind === "master" && isLaneEnabled(lane) && lane.points.length > 0);
+
 const movesPlayhead = ({ action }: TransportCommand): boolean => action !== "metronome" && action !== "countIn";
 
 export async function requireNoRecording(port: ProjectToolPort): Promise<void> {
@@ -118,7 +144,7 @@ export async function requireNoRecording(port: ProjectToolPort): Promise<void> {
 
 /** Music that begins after the user has stopped the agent would come as a surprise. */
 async function runCommand(command: TransportCommand, port: ProjectToolPort, isCurrent: () => boolean) {
-  if (command.action !== "play" && command.action !== "audition") {
+  if (!startsSound(command)) {
     return { transport: await port.executeTransportCommand(command), wasStopped: false };
   }
   const watch = watchForStop(isCurrent, () => {
