@@ -65,7 +65,7 @@ export function carryEndsOver(
       return withLength(placed, endOf(clip) - (front ?? after.contentOffsetBeats));
     }
     const isOnlyEnd = after.contentOffsetBeats === before.contentOffsetBeats && !setsFront(op);
-    const isBehindOther = isOnlyEnd && after.lengthBeats !== before.lengthBeats && hasNotesInPlace(clip, before);
+    const isBehindOther = isOnlyEnd && after.lengthBeats !== before.lengthBeats;
     const inPlace = isBehindOther || joined ? withLength(op, endOf(after) - clip.contentOffsetBeats) : [op];
     if (endOf(clip) >= endOf(before)) {
       const isNext = (each: ClipRecord) =>
@@ -287,12 +287,6 @@ function inPlaceOf(clip: ClipRecord, op: MovesEnd, before: ClipRecord, after: Cl
   // Others have moved it so far to the front that the song would have to begin earlier.
   const contentOffsetBeats = after.contentOffsetBeats + Math.max(0, -startBeat);
   return { ...op, patch: { ...op.patch, startBeat: Math.max(0, startBeat), contentOffsetBeats } };
-}
-
-/** Whether it begins where it did, or earlier or later with its notes in their place. An earlier plan may have met another front. */
-function hasNotesInPlace(clip: ClipRecord, earlier: ClipRecord): boolean {
-  const moved = clip.contentOffsetBeats - earlier.contentOffsetBeats;
-  return moved === 0 || Math.abs(clip.startBeat - earlier.startBeat - moved) < 1e-6;
 }
 
 /** Where nothing would be left of the clip, it stays as it is. */

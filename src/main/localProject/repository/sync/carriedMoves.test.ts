@@ -13,6 +13,7 @@ const { id: clipId } = verse;
 
 const cut: ProjectOperation = { type: "clip.split", clipId, splitBeat: 2, createdClipId: testId(60) };
 const deleteFront: ProjectOperation = { type: "clip.delete", clipId };
+const moveFront: ProjectOperation = { type: "clip.move", clipId, startBeat: 20 };
 const copy = { type: "clip.duplicate", sourceClipId: clipId, newClipId: testId(50), startBeat: 40 } as const;
 const copyTrack: ProjectOperation = {
   type: "track.duplicate",
@@ -59,6 +60,7 @@ describe.each([verse, take])("a clip that others cut or trim meanwhile: $name", 
   it.each<[string, ProjectOperation[], number, number[][]]>([
     ["they cut it", [cut], 40, [[40, 42, 0], [42, 48, 2]]], // biome-ignore format: a row
     ["they cut it, and it is moved by less than its length", [cut], 3, [[3, 5, 0], [5, 11, 2]]], // biome-ignore format: a row
+    ["they cut it and move its front", [cut, moveFront], 40, [[40, 42, 0], [42, 48, 2]]], // biome-ignore format: a row
     ["they cut its front off", [cut, deleteFront], 40, [[42, 48, 2]]],
     ["they cut its front off and trim the rest", [cut, deleteFront, trimFrontOf(testId(60), 3)], 40, [[43, 48, 3]]],
     ["they trim its front", [trimFront], 40, [[42, 48, 2]]],

@@ -52,9 +52,11 @@ export function carryMovesOver(
     const clip = selectById(live.clips, [op.clipId]).find(isPlayed);
     const present = clip ?? earlier;
     const [from, to] = [originOf(present, tempo), originOf(mine, tempo)];
+    // It is where it was beside the clip, or where that was when it was moved here.
     const isBeside = (piece: ClipRecord) =>
-      piece.trackId === present.trackId &&
-      isAt(originOf(piece, tempo), from) &&
+      [present, earlier].some(
+        (each) => piece.trackId === each.trackId && isAt(originOf(piece, tempo), originOf(each, tempo)),
+      ) &&
       isPlayed(piece) &&
       !after[piece.id] &&
       !deleted.has(piece.id);

@@ -21,7 +21,7 @@ const verse = testClip({ name: "Verse", startBeat: 8, lengthBeats: 8, ravoscript
 const take = testAudioClip(1, { name: "Take", startBeat: 8, asset: testAsset(1, { durationSeconds: 60 }) });
 
 describe.each([verse, take])("a clip that others move while another one is put over it: $name", (clip) => {
-  function moveWhileCovered(overBeat: number, overBeats: number, toBeat: number, isUndone = false) {
+  function moveWhileCovered(overBeat: number, overBeats: number, toBeat: number, isUndone = false, endBeat?: number) {
     const kind = clip.asset ? "audio" : "midi";
     const sound = { ...take.audioState!, sourceStartSeconds: 20, sourceDurationSeconds: overBeats / 2 };
     const over = testClip({
@@ -46,9 +46,15 @@ describe.each([verse, take])("a clip that others move while another one is put o
       here.receive();
       here.takeBack("undo");
     }
+    if (endBeat !== undefined) {
+      const left = here.state.workingSnapshot.clips.find(({ id }) => id === clip.id)!;
+      const { lengthBeats, audioState } = trimClipEndToBeat(left, endBeat, 120, { minimumLengthBeats: 1 })!;
+      const patch = { lengthBeats, ...(audioState && { audioState }) };
+      here.edit([{ type: "clip.update", clipId: clip.id, patch }], "latest");
+    }
     there.catchUp();
     there.edit([move(clip.id, toBeat)], "latest");
-    for (const device of [there, there, here, here, there]) {
+    for (const device of [there, there, here, here, here, there]) {
       device.catchUp();
       device.send();
       device.receive();
@@ -81,6 +87,10 @@ describe.each([verse, take])("a clip that others move while another one is put o
     ["the end", 14, [40, 48, 0]],
   ])("stays there when that is undone: %s", (_, overBeat, expected) => {
     expect(moveWhileCovered(overBeat, 4, 40, true)).toEqual([expected]);
+  });
+
+  it("ends there where it was trimmed since its front was covered", () => {
+    expect(moveWhileCovered(6, 4, 40, false, 14)).toEqual([[40, 46, 0]]);
   });
 });
 
