@@ -41,23 +41,23 @@ export function carryMovesOver(
     const isLast = movesClip(op) && op === own.findLast((each) => movesClip(each) && each.clipId === op.clipId);
     const [earlier, mine] = isLast ? [before[op.clipId], after[op.clipId]] : [];
     if (!isLast || !earlier || !mine) return [op];
-    const isPlayed = (part: ClipRecord) => {
-      const beats = contentStart(part, tempo) - contentStart(mine, tempo);
+    const isPlayedIn = (whole: ClipRecord, part: ClipRecord) => {
+      const beats = contentStart(part, tempo) - contentStart(whole, tempo);
       return (
-        beats < lengthOf(mine, tempo) - AUDIO_CLIP_BEAT_EPSILON &&
+        beats < lengthOf(whole, tempo) - AUDIO_CLIP_BEAT_EPSILON &&
         AUDIO_CLIP_BEAT_EPSILON < lengthOf(part, tempo) + beats
       );
     };
     // Who has trimmed its front off meant only what others have cut off it behind that.
-    const clip = selectById(live.clips, [op.clipId]).find(isPlayed);
+    const clip = selectById(live.clips, [op.clipId]).find((each) => isPlayedIn(mine, each));
     const present = clip ?? earlier;
     const [from, to] = [originOf(present, tempo), originOf(mine, tempo)];
-    // It is where it was beside the clip, or where that was when it was moved here.
+    const isInLine = (one: ClipRecord, other: ClipRecord) =>
+      one.trackId === other.trackId && isAt(originOf(one, tempo), originOf(other, tempo));
+    // Others may have moved the clip alone since: what they have left in its place goes along as well.
     const isBeside = (piece: ClipRecord) =>
-      [present, earlier].some(
-        (each) => piece.trackId === each.trackId && isAt(originOf(piece, tempo), originOf(each, tempo)),
-      ) &&
-      isPlayed(piece) &&
+      (isInLine(piece, present) || (isInLine(piece, earlier) && !isPlayedIn(present, piece))) &&
+      isPlayedIn(mine, piece) &&
       !after[piece.id] &&
       !deleted.has(piece.id);
     const along = selectById(live.clips, piecesOf(op.clipId)).filter(isBeside);

@@ -6,9 +6,11 @@ import {
   createdIds,
   type EngineProjectSnapshot,
   findClip,
+  MIN_CLIP_LENGTH_BEATS,
   type ProjectOperation,
   type ProjectTempo,
   selectById,
+  sliceWindow,
   valuesEqual,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
@@ -62,21 +64,20 @@ export function leaveMovedClips(
     const isJoined = (clip: ClipRecord) => takesWorkBack(metadata) && goesOnIn(clip, earlier);
     const staying = covering.filter(({ id, trackId }) => before[id]?.trackId !== trackId || !isElsewhere(id));
     const cleared = roomIn(theirs, staying, tempo, mine === undefined, ends[0]?.id);
-    const parts = mine && ends.length > 0 ? [mine, ...ends] : ends;
-    const isMissed = (isInPlace ? ends : parts).some(({ id }) => isUsed(id)) && !cleared.some(makes(ends[0]!));
-    if (isMissed && mine && cleared.length === 0 && theirs.lengthBeats === earlier.lengthBeats) {
-      // Something else was done with one of the parts: both go to where they have moved the clip.
-      const made = new Map(parts.map(({ id, startBeat }) => [id, startBeat + theirs.startBeat - earlier.startBeat]));
-      rest = rest.map((op) => putAt(op, made, theirs.trackId));
+    const makesRoom = (op: ProjectOperation) =>
+      own.includes(op) || ends.some((end) => isAbout(end)(op) || makes(end)(op));
+    const parts = mine && ends.length > 0 && !isInPlace && cleared.length === 0 ? [mine, ...ends] : [];
+    const cut = parts.some(({ id }) => isUsed(id)) ? cutLike(rest, parts, earlier, theirs, tempo) : [];
+    if (cut.length > 0) {
+      // Something else was done with one of the parts: both are needed, where they have moved the clip.
+      room.push(...cut);
+      rest = rest.filter((op) => !makesRoom(op));
+      continue;
     }
-    if (isMissed && isInPlace && mine && !areOver(mine, theirs) && isUpTo(theirs.startBeat, ends[0]!.startBeat)) {
-      // They have trimmed off all that is left here in front of what covers it: only the end stays.
-      room.push({ type: "clip.delete", clipId: theirs.id });
-      rest = rest.filter((op) => !own.includes(op));
-    }
-    if (isMissed || (!mine && covering.some(isJoined))) continue;
+    const isMissed = (end: ClipRecord) => isUsed(end.id) && !cleared.some(makes(end));
+    if (ends.some(isMissed) || (!mine && covering.some(isJoined))) continue;
     if (isInPlace && !isOnlyRoom(earlier, mine, covering, tempo)) continue;
-    rest = rest.filter((op) => !own.includes(op) && !ends.some((end) => isAbout(end)(op) || makes(end)(op)));
+    rest = rest.filter((op) => !makesRoom(op));
     // Where nothing would be left of what others have trimmed, what was left here stays, and they are told.
     const isTrimmed = isInPlace && pieces.length === 0 && isPartOf(theirs, earlier, tempo);
     const isWhole = cleared.length === 0 && ends.length === 0 && staying.some((clip) => areOver(clip, theirs));
@@ -109,14 +110,29 @@ function mayMakeRoom(op: ProjectOperation): boolean {
   return op.patch.lengthBeats !== undefined && op.patch.ravoscript === undefined && op.patch.trackId === undefined;
 }
 
-/** Where a clip is made, or its window set. */
-function putAt(op: ProjectOperation, places: ReadonlyMap<string, number>, trackId: string): ProjectOperation {
-  if (op.type === "clip.create") {
-    const startBeat = places.get(op.clip.id);
-    return startBeat === undefined ? op : { ...op, clip: { ...op.clip, trackId, startBeat } };
-  }
-  if (op.type !== "clip.update" || op.patch.startBeat === undefined) return op;
-  return { ...op, patch: { ...op.patch, startBeat: places.get(op.clipId) ?? op.patch.startBeat } };
+/** What cuts a clip into the parts, done to it as others have moved and trimmed it, unless they have left nothing of one. */
+function cutLike(
+  ops: readonly ProjectOperation[],
+  parts: readonly ClipRecord[],
+  earlier: ClipRecord,
+  clip: ClipRecord,
+  tempo: ProjectTempo,
+): readonly ProjectOperation[] {
+  const isTrimmed = clip.lengthBeats !== earlier.lengthBeats;
+  const beats = isTrimmed ? originOf(clip, tempo) - originOf(earlier, tempo) : clip.startBeat - earlier.startBeat;
+  const cut = ops.flatMap((op): readonly ProjectOperation[] => {
+    const part = parts.find((each) => makes(each)(op) || (isAbout(each)(op) && each.id === clip.id));
+    if (!part) return [];
+    const startBeats = Math.max(part.startBeat + beats, clip.startBeat);
+    const endBeats = Math.min(part.startBeat + part.lengthBeats + beats, clip.startBeat + clip.lengthBeats);
+    if (endBeats - startBeats < MIN_CLIP_LENGTH_BEATS) return [];
+    const { audioState, contentOffsetBeats, ...place } = sliceWindow(clip, { startBeats, endBeats }, tempo);
+    const window = { ...place, ...(audioState ? { audioState } : { contentOffsetBeats }) };
+    if (op.type !== "clip.create") return [{ type: "clip.update", clipId: clip.id, patch: window }];
+    const { trackId, ravoscript } = clip;
+    return [{ ...op, clip: { ...op.clip, ...window, trackId, ravoscript } }];
+  });
+  return cut.length === parts.length ? cut : [];
 }
 
 const makes = (clip: ClipRecord) => (op: ProjectOperation) => createdIds(op).includes(clip.id);

@@ -261,34 +261,29 @@ it("leaves a recording's end trimmed that another device has covered the middle 
   }
 });
 
-it("leaves a recording's front trimmed off when another device has covered what follows it, and changed the rest", () => {
-  const devices = connectTwo();
-  const [here, there] = devices;
-  trimFront(here);
-  for (const step of [cover, fadeIn(PIECE)]) step(there);
-  bringInStep(devices, { decide: ({ isInConflict }) => expect(isInConflict).toBe(false) });
-  for (const device of devices) expect(partsOf(device)).toEqual([[4, 8, 3, 5], [2, 4, 1, 2]]); // biome-ignore format: a row
-});
-
-it.each<[string, Step, number[][]]>([
-  ["faded what follows in", fadeIn(PIECE), [[50, 52, 1, 2], [54, 58, 3, 5]]], // biome-ignore format: a row
-  ["deleted what is before", deleteFront, [[54, 58, 3, 5]]],
-])("leaves a recording where it was moved when another device has covered its middle, and %s", (_, step, expected) => {
-  const moveTo =
-    (startBeat: number): Step =>
-    (device) =>
-      device.edit([{ type: "clip.update", clipId: clip.id, patch: { startBeat } }], "latest");
-  const devices = connectTwo();
-  const [here, there] = devices;
-  for (const each of [cover, step]) each(there);
-  for (const place of [30, 50]) {
-    moveTo(place)(here);
-    here.send();
-    there.catchUp();
-  }
-  bringInStep(devices);
-  for (const device of devices) expect(partsOf(device).filter(([start]) => start !== 2)).toEqual(expected);
-});
+it.each<[string, readonly Step[], Step, number[][]]>([
+  ["faded what follows in", [], fadeIn(PIECE), [[50, 52, 1, 2], [54, 58, 3, 5]]], // biome-ignore format: a row
+  ["deleted what is before", [], deleteFront, [[54, 58, 3, 5]]],
+  ["faded in what was trimmed as well", [trimEnd], fadeIn(PIECE), [[50, 52, 1, 2], [54, 56, 3, 4]]], // biome-ignore format: a row
+])(
+  "leaves a recording where it was moved when another device has covered its middle, and %s",
+  (_, trim, step, expected) => {
+    const moveTo =
+      (startBeat: number): Step =>
+      (device) =>
+        device.edit([{ type: "clip.update", clipId: clip.id, patch: { startBeat } }], "latest");
+    const devices = connectTwo();
+    const [here, there] = devices;
+    for (const each of [cover, step]) each(there);
+    for (const each of [...trim, moveTo(30), moveTo(50)]) {
+      each(here);
+      here.send();
+      there.catchUp();
+    }
+    bringInStep(devices);
+    for (const device of devices) expect(partsOf(device).filter(([start]) => start !== 2)).toEqual(expected);
+  },
+);
 
 it.each<[string, Step]>([
   ["else", () => undefined],
