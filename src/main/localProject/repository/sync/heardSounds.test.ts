@@ -310,6 +310,21 @@ it.each<[string, Step]>([
   },
 );
 
+it("tells who has faded, apart, a recording's moved end that its cut is undone", () => {
+  const devices = connectTwo();
+  const [here, there] = devices;
+  cutAndMove(here);
+  bringInStep(devices);
+  fadeIn(PIECE)(there);
+  for (let undone = 0; undone < 2; undone++) {
+    here.takeBack("undo");
+    bringInStep([here]);
+  }
+  bringInStep(devices);
+  expect(partsOf(there)).toEqual([[0, 8, 1, 5]]);
+  expect(there.news).toContainEqual(expect.objectContaining({ droppedOperations: [expect.anything()] }));
+});
+
 it.each<[string, readonly Step[], readonly Step[], number[][]]>([
   ["cuts what they have slipped, and trims the end", [slip], [cutAt(0.5), trimPieceEnd], [[0, 0.5, 1.5, 1.75], [0.5, 7, 1.75, 5]]], // biome-ignore format: a row
   ["cuts what they have slipped and cut there, and deletes the end", [slip, cutAt(2, THEIRS)], [cut, deletePiece], [[0, 2, 1.5, 2.5]]], // biome-ignore format: a row

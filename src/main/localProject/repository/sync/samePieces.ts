@@ -255,12 +255,17 @@ function inUncutClips(
     const piece = before?.clips[id];
     return piece && Object.values(after!.clips).some((clip) => hasGrownOver(clip, piece, before.clips[clip.id], tempo));
   };
+  /** A level or a fade is carried over with the piece's length, which it hasn't changed. */
+  const isAsLong = (id: string) => {
+    const [was, is] = [before?.clips[id], after?.clips[id]];
+    return was !== undefined && is !== undefined && isAt(lengthOf(was, tempo), lengthOf(is, tempo));
+  };
   const clipOf = (piece: UncutPiece | undefined) => piece && (holderOf(piece) ?? findClip(confirmed, piece.clipId));
   const ops = entry.ops.flatMap((op): readonly ProjectOperation[] => {
     if (op.type === "clip.split") return [{ ...op, clipId: clipOf(uncut.get(op.clipId))?.id ?? op.clipId }];
     if (op.type === "clip.delete") return isJoinedHere(op.clipId) ? [op] : [...cutsBefore(op.clipId), op];
     const resize = asResize(op, tempo);
-    if (resize) {
+    if (resize && !isAsLong(resize.clipId)) {
       const joined = uncut.get(resize.clipId);
       const clip = clipOf(joined);
       if (!joined || !clip) return [op];
