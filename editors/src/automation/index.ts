@@ -49,7 +49,9 @@ export {
   findEffectAutomationLane,
   findInstrumentAutomationLane,
   findLaneForTargetOption,
+  isFaderDown,
   isLaneEnabled,
+  isLaneHeard,
 } from "./targets/findLanes.ts";
 export { listAutomationLanes, listMasterAutomationLanes, summarizeAutomationLane } from "./targets/laneListings.ts";
 export { type AutomationTargetOption, listAutomationTargets } from "./targets/listAutomationTargets.ts";

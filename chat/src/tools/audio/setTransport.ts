@@ -1,13 +1,8 @@
-import {
-  EDIT_PROJECT_MASTER_VOLUME_DB_MIN,
-  type SetTransportInput,
-  type SetTransportResultData,
-  setTransportInputSchema,
-} from "@corvane/agent-contracts";
-import { isLaneEnabled } from "@corvane/editors/automation";
+import { type SetTransportInput, type SetTransportResultData, setTransportInputSchema } from "@corvane/agent-contracts";
+import { isLaneHeard, listMasterAutomationLanes } from "@corvane/editors/automation";
 import { isTakeRunning } from "@corvane/editors/recording";
 import type { AgentProjectSnapshot } from "@corvane/page/project/read";
-import { ProjectOpError } from "@corvane/project-ops";
+import { masterVolumeDbToGain, ProjectOpError } from "@corvane/project-ops";
 import { z } from "zod";
 import { defineClientTool, type ToolRunContext } from "../clientTool.ts";
 import type { AgentTransportSnapshot, TransportCommand } from "../ports/agentTransport.ts";
@@ -129,11 +124,9 @@ const MASTER_IS_DOWN = {
 };
 
 /** A lane with points takes the fader's place. */
-const isMasterDown = ({ masterVolumeDb, entities }: AgentProjectSnapshot): boolean =>
-  masterVolumeDb === EDIT_PROJECT_MASTER_VOLUME_DB_MIN &&
-  !entities.automationLanes
-    .values()
-    .some((lane) => lane.target.kind === "master" && isLaneEnabled(lane) && lane.points.length > 0);
+const isMasterDown = (project: AgentProjectSnapshot): boolean =>
+  masterVolumeDbToGain(project.masterVolumeDb) === 0 &&
+  !listMasterAutomationLanes(project).some(({ lane }) => isLaneHeard(lane));
 
 const movesPlayhead = ({ action }: TransportCommand): boolean => action !== "metronome" && action !== "countIn";
 

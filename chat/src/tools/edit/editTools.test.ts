@@ -146,6 +146,13 @@ it("edits automation lanes that the same batch has made, and tells a repeated ca
   });
 });
 
+const volumeLane = (id: string, trackId: string, points: readonly object[]) => ({
+  id,
+  trackId,
+  target: { kind: "track", trackId, param: "volume" },
+  points,
+});
+
 const target = (fields: object) => ({
   op: "create_lane",
   lane: { id: uuid("e", 9), trackId: SYNTH, points: [], target: { trackId: SYNTH, ...fields } },
@@ -423,8 +430,7 @@ it("says that a lane has taken the place of a fader or a pan that stood elsewher
   await call("edit_tracks", { operations: [update] });
   const softerBar = (level: number) => {
     const points = [level, level - 5, level].map((value, bar) => ({ timeBeats: 4 * bar, value, curveToNext: "step" }));
-    const target = { kind: "track", trackId: "Track 3", param: "volume" };
-    const lane = { id: `from${level}`, trackId: "Track 3", target, points };
+    const lane = volumeLane(`from${level}`, "Track 3", points);
     const operations = [{ op: "create_lane", lane }, ...(level ? [{ op: "delete_lane", laneId: "from0" }] : [])];
     return call("edit_automation", { operations: operations.reverse() });
   };
@@ -473,7 +479,7 @@ it("says that a lane for a later part of the song also changes what plays before
   await call("edit_arrangement", { operations: [clip] });
   const soften = (id: string, ...beats: number[]) => {
     const points = beats.map((timeBeats) => ({ timeBeats, value: timeBeats === 60 ? 0 : -9, curveToNext: "step" }));
-    const lane = { id, trackId: "Track 3", target: { kind: "track", trackId: "Track 3", param: "volume" }, points };
+    const lane = volumeLane(id, "Track 3", points);
     return call("edit_automation", { operations: [{ op: "create_lane", lane }] });
   };
   const early = /^Lane "break" also holds -9 before its first point, .* to beat 64, where it was 0\./;
@@ -540,12 +546,7 @@ it("says which later clips a fade-out silences, and how they come back", async (
     { timeBeats: 111, value: -30 },
     { timeBeats: 112, value: -70 },
   ];
-  const lane = {
-    id: "fade",
-    trackId: "Track 1",
-    target: { kind: "track", trackId: "Track 1", param: "volume" },
-    points,
-  };
+  const lane = volumeLane("fade", "Track 1", points);
   const edit = async (...operations: object[]) => (await call("edit_automation", { operations })).data;
   const told = expect.stringMatching(
     /^Lane "fade" stays .+: "Return"\. .+ timeBeats 112 .+ timeBeats 120 and value -6\.$/,
@@ -567,8 +568,7 @@ it("says that a fade-out silences the rest of a long take, but not of one that i
       { timeBeats: timeBeats - 4, value: 0 },
       { timeBeats, value: -70 },
     ];
-    const target = { kind: "track", trackId: "Track 1", param: "volume" };
-    const lane = { id: `to${timeBeats}`, trackId: "Track 1", target, points };
+    const lane = volumeLane(`to${timeBeats}`, "Track 1", points);
     const operations = [
       { op: "delete_lane", laneId: timeBeats === 156 ? LANE : "to156" },
       { op: "create_lane", lane },
@@ -621,8 +621,8 @@ it("says that a copy lies on a track that is muted, turned down or outside the s
     warnings: expect.arrayContaining(['Not heard, as another track than "Track 1" is soloed: "Once more".']),
   });
   await set({ trackName: "Track 3", solo: false, volumeDb: -70 });
-  const lane = { id: "empty", trackId: "Track 3", target: { kind: "track", trackId: "Track 3", param: "volume" } };
-  await call("edit_automation", { operations: [{ op: "create_lane", lane: { ...lane, points: [] } }] });
+  const lane = volumeLane("empty", "Track 3", []);
+  await call("edit_automation", { operations: [{ op: "create_lane", lane }] });
   const created = { trackName: "Track 3", clipName: "Down", startBeat: 280, lengthBeats: 4 };
   expect(await call("edit_arrangement", { operations: [{ op: "create", ...created }] })).toMatchObject({
     data: { warnings: ['Not heard, as the fader of "Track 3" is all the way down: "Down".'] },
@@ -966,12 +966,7 @@ it("says which lanes stay behind when clips are copied or move away from their p
 it("speaks of a rise that stays behind also when it begins and ends with its clip", async () => {
   const { startBeat, lengthBeats, version: expectedVersion } = clipOf(3);
   const points = [0, lengthBeats].map((beat) => ({ timeBeats: startBeat + beat, value: beat ? 0 : -40 }));
-  const lane = {
-    id: "rise",
-    trackId: "Track 2",
-    target: { kind: "track", trackId: "Track 2", param: "volume" },
-    points,
-  };
+  const lane = volumeLane("rise", "Track 2", points);
   await call("edit_automation", { operations: [{ op: "create_lane", lane }] });
   const copy = {
     op: "duplicate",
@@ -1030,12 +1025,7 @@ it("speaks of automation that stays behind also when one call cuts a part out, a
 
 it("says which points a lane has lost, and that another meter moves no note", async () => {
   const points = [0, 8, 12, 32].map((timeBeats) => ({ timeBeats, value: -timeBeats / 4 }));
-  const lane = {
-    id: "dips",
-    trackId: "Track 3",
-    target: { kind: "track", trackId: "Track 3", param: "volume" },
-    points,
-  };
+  const lane = volumeLane("dips", "Track 3", points);
   await call("edit_automation", { operations: [{ op: "create_lane", lane }] });
   const replace = (laneId: string) => ({ op: "replace_points", laneId, points: points.slice(1, 3) });
   const lost = JSON.stringify([points[0], points[3]]);

@@ -1,14 +1,7 @@
-import { isLaneEnabled } from "@corvane/editors/automation";
+import { isFaderDown, isLaneEnabled } from "@corvane/editors/automation";
 import type { ProjectMutationReceipt } from "@corvane/page/project/core";
-import {
-  type AutomationLaneRecord,
-  type ClipRecord,
-  type EngineProjectSnapshot,
-  findClip,
-  type TrackRecord,
-} from "@corvane/project-ops";
+import { type AutomationLaneRecord, type ClipRecord, type EngineProjectSnapshot, findClip } from "@corvane/project-ops";
 import { formerPlaces } from "./formerPlaces.ts";
-import { movingLanes } from "./unheardValues.ts";
 
 /** Nothing is left to the ear, though a lane goes on to -70: fade-outs are often drawn to -60, or not quite down to the bottom. */
 const SILENT_DB = -40;
@@ -36,7 +29,9 @@ export function silencedClips(
     if (!clips) return [];
     if (muted) return `Not heard, as "${name}" is muted: ${clips}.`;
     if (isAnySoloed && !solo) return `Not heard, as another track than "${name}" is soloed: ${clips}.`;
-    return isFaderDown(track, after) ? `Not heard, as the fader of "${name}" is all the way down: ${clips}.` : [];
+    return isFaderDown(track, after.automationLanes ?? [])
+      ? `Not heard, as the fader of "${name}" is all the way down: ${clips}.`
+      : [];
   });
   const inLanes = (after.automationLanes ?? []).flatMap((lane) => {
     const clips = namesOf(placed.filter((clip) => isSilentIn(lane, clip)));
@@ -49,13 +44,6 @@ export function silencedClips(
 
 const namesOf = ([first, ...others]: readonly ClipRecord[]): string | undefined =>
   first && `"${first.name}"${others.length > 0 ? ` and ${others.length} more` : ""}`;
-
-/** Some pull it down in place of muting the track. A lane takes its place. */
-export const isFaderDown = ({ id, volume }: TrackRecord, project: EngineProjectSnapshot): boolean =>
-  volume === 0 &&
-  !movingLanes(project).some(
-    ({ target }) => target.kind === "track" && target.param === "volume" && target.trackId === id,
-  );
 
 export const hasSilence = ({ points }: AutomationLaneRecord): boolean => points.some(({ value }) => value <= SILENT_DB);
 

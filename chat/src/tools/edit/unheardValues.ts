@@ -1,4 +1,4 @@
-import { isLaneEnabled } from "@corvane/editors/automation";
+import { isLaneEnabled, isLaneHeard } from "@corvane/editors/automation";
 import { trackDeviceKind } from "@corvane/page/project/read";
 import { isNoteDivision } from "@corvane/playback/host";
 import { resolveTrackSynthPatch } from "@corvane/playback/plans";
@@ -43,7 +43,7 @@ export function unheardValues(operations: readonly ProjectOperation[], after: En
 
 /** Without points, a lane moves nothing. */
 export const movingLanes = ({ automationLanes = [] }: EngineProjectSnapshot): readonly AutomationLaneRecord[] =>
-  automationLanes.filter((lane) => isLaneEnabled(lane) && lane.points.length > 0);
+  automationLanes.filter(isLaneHeard);
 
 /** Lanes that change what is heard at one of the places that count. */
 export const lanesWithPointsWhere = (

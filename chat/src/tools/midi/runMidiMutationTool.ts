@@ -1,3 +1,4 @@
+import { isFaderDown } from "@corvane/editors/automation";
 import {
   applyMidiTransform,
   applyRavoScriptPatch,
@@ -25,7 +26,6 @@ import {
 import { isRecord } from "@corvane/sound-catalog";
 import { overfullTracks } from "../edit/overfullTracks.ts";
 import type { EditOptions } from "../edit/runProjectEdit.ts";
-import { isFaderDown } from "../edit/silencedClips.ts";
 import type { ProjectToolPort } from "../ports/projectToolPort.ts";
 import { type ReceiptOutcome, stateAfterCommit } from "../results/receiptNames.ts";
 import { throwIfToolCancelled } from "../toolCancellation.ts";
@@ -109,7 +109,7 @@ export async function runMidiMutationTool(
       clip,
       track,
       isOutsideSolo: !track.solo && state.tracks.some(({ solo }) => solo),
-      isFaderDown: isFaderDown(track, state),
+      isFaderDown: isFaderDown(track, state.automationLanes ?? []),
       lanes: state.automationLanes ?? [],
       meter,
       after,

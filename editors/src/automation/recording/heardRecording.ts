@@ -7,7 +7,7 @@ import type { AutomationLaneRecord } from "@corvane/project-ops";
 import type { AutomationTarget } from "@corvane/sound-catalog";
 import { sampleAutomationValue } from "../sampleAutomationValue.ts";
 import { automationTargetKey } from "../targets/automationTargetKey.ts";
-import { isLaneEnabled } from "../targets/findLanes.ts";
+import { isLaneEnabled, isLaneHeard } from "../targets/findLanes.ts";
 import { automationRecorder } from "./AutomationRecorder.ts";
 import { readRecordingBeat } from "./recordingBeat.ts";
 import { laneContext } from "./writePasses.ts";
@@ -45,7 +45,7 @@ export function hearRecording(): void {
   if (automationLanes !== lanesBefore) noteSwitchedOn(automationLanes, beat);
   for (const [laneId, value] of switched) {
     const lane = automationLanes.get(laneId);
-    if (lane && (value === "own" ? !isLaneEnabled(lane) : isHeard(lane))) hold(lane, value);
+    if (lane && (value === "own" ? !isLaneEnabled(lane) : isLaneHeard(lane))) hold(lane, value);
     else switched.delete(laneId);
   }
   // Let go of at the next look: a hand that switches a lane off by moving a fader has yet to tell the engine where that is.
@@ -66,14 +66,12 @@ export function hearRecording(): void {
   if (commands.length > 0) getPlaybackBridge()?.sendCommands(commands);
 }
 
-const isHeard = (lane: AutomationLaneRecord) => isLaneEnabled(lane) && lane.points.length > 0;
-
 /** An undo of a fader's move also takes its level back at once, which is another one than the lane's. */
 function noteSwitchedOn(lanes: ReadonlyMap<string, AutomationLaneRecord>, beat: number): void {
   const { tracks } = getAppView().entities;
   for (const [laneId, lane] of lanes) {
     const before = lanesBefore.get(laneId);
-    if (lane === before || !isHeard(lane) || (before && isHeard(before))) continue;
+    if (lane === before || !isLaneHeard(lane) || (before && isLaneHeard(before))) continue;
     const context = laneContext(lane, tracks.get(lane.trackId ?? ""));
     switched.set(laneId, { untilPlanned: sampleAutomationValue(lane, beat, context) });
   }

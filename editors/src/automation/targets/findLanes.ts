@@ -1,5 +1,5 @@
 import { dbToFaderPosition } from "@corvane/page/project/read";
-import type { AutomationLaneRecord } from "@corvane/project-ops";
+import type { AutomationLaneRecord, TrackRecord } from "@corvane/project-ops";
 import {
   type AutomationTarget,
   effectKindFromInstanceId,
@@ -14,6 +14,18 @@ import type { AutomationTargetOption } from "./listAutomationTargets.ts";
 type Lane = AutomationLaneRecord;
 
 export const isLaneEnabled = ({ enabled }: Pick<Lane, "enabled">): boolean => enabled !== false;
+
+/** Without points, a lane moves nothing. */
+export const isLaneHeard = (lane: Pick<Lane, "enabled" | "points">): boolean =>
+  isLaneEnabled(lane) && lane.points.length > 0;
+
+/** Some pull it down in place of muting the track. A lane takes its place. */
+export const isFaderDown = ({ id, volume }: Pick<TrackRecord, "id" | "volume">, lanes: Iterable<Lane>): boolean =>
+  volume === 0 &&
+  !Iterator.from(lanes).some(
+    (lane) =>
+      lane.target.kind === "track" && lane.target.param === "volume" && lane.target.trackId === id && isLaneHeard(lane),
+  );
 
 /** The lane that moves it already, also one that is switched off. */
 export function findLaneForTargetOption<L extends Lane>(

@@ -16,7 +16,7 @@ import { transportStore } from "@corvane/playback/host";
 import { useContext, useEffect, useState } from "react";
 import {
   beginValueGesture,
-  isLaneEnabled,
+  isLaneHeard,
   listMasterAutomationLanes,
   useUnsavedWarning,
 } from "../../automation/index.ts";
@@ -93,8 +93,7 @@ const AUTOMATED =
   "The song plays the master's automation and not this level. Ask the agent to change or remove that automation.";
 
 /** Only the agent draws lanes of the master, and no view shows them. */
-const isAutomated = () =>
-  listMasterAutomationLanes(getAppView()).some(({ lane }) => isLaneEnabled(lane) && lane.points.length > 0);
+const isAutomated = () => listMasterAutomationLanes(getAppView()).some(({ lane }) => isLaneHeard(lane));
 
 interface MasterVolume {
   readonly db: number;

@@ -10,7 +10,7 @@ import {
 } from "@corvane/page/project/read";
 import type { NotesByTrack } from "@corvane/playback/host";
 import { isFiniteNumber } from "@corvane/sound-catalog";
-import { isLaneEnabled } from "../../automation/targets/findLanes.ts";
+import { isFaderDown } from "../../automation/targets/findLanes.ts";
 import { clampBeatPosition } from "./clampBeatPosition.ts";
 import type { AuditionCommand, AuditionTarget, TransportError, TransportWarning } from "./transportCommand.ts";
 
@@ -29,28 +29,15 @@ const NOTHING_THERE: TransportWarning = {
 };
 
 /** What is listened to by itself is silent on muted tracks, as in the song. The solo of another track doesn't silence it. */
-export function findSilence(view: AppView, notesByTrack: NotesByTrack): TransportError | null {
-  const played = Object.keys(notesByTrack);
-  const isMuted = (id: string) => view.entities.tracks.get(id)?.muted === true;
-  if (played.length === 0 || !played.every((id) => isMuted(id) || isFaderDown(view, id))) return null;
-  return played.some(isMuted)
+export function findSilence({ entities }: AppView, notesByTrack: NotesByTrack): TransportError | null {
+  const played = Object.keys(notesByTrack).map((id) => entities.tracks.get(id));
+  const isHeard = (track: (typeof played)[number]) =>
+    !track?.muted && !(track && isFaderDown(track, entities.automationLanes.values()));
+  if (played.length === 0 || played.some(isHeard)) return null;
+  return played.some((track) => track?.muted)
     ? invalid("Nothing would be heard: the track is muted. Unmute it first.")
     : invalid("Nothing would be heard: the track's fader is all the way down. Raise it first.");
 }
-
-/** Some pull it down in place of muting the track. A lane takes its place. */
-const isFaderDown = ({ entities }: AppView, trackId: string): boolean =>
-  entities.tracks.get(trackId)?.volume === 0 &&
-  !entities.automationLanes
-    .values()
-    .some(
-      (lane) =>
-        lane.target.kind === "track" &&
-        lane.target.trackId === trackId &&
-        lane.target.param === "volume" &&
-        isLaneEnabled(lane) &&
-        lane.points.length > 0,
-    );
 
 /** Recordings are heard only with the song. */
 export function resolveAudition(view: AppView, command: AuditionCommand): Audition | TransportError {
