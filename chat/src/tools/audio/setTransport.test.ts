@@ -4,6 +4,7 @@ import { transportSlice, transportStore } from "@corvane/playback/host";
 import { testClip, testSnapshot, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { runEditProject } from "../edit/editProject.ts";
+import { runEditTracks } from "../edit/editTracks.ts";
 import {
   type AgentTransport,
   agentTransport,
@@ -86,6 +87,22 @@ it("says that nothing is heard while the master is all the way down", async () =
   setMaster(-39);
   expect(await command({ action: "play" })).not.toHaveProperty("warnings");
   setMaster(0);
+});
+
+it("says that nothing is heard while all that has clips is muted, turned down or outside the solo", async () => {
+  const edit = (op: object) => runEditTracks({ operations: [op] }, port, {});
+  await edit({ op: "create", trackName: "Empty" });
+  const told = { status: "success", warnings: [{ code: "SONG_IS_SILENT" }] };
+  for (const [trackName, silent, heard] of [
+    ["Lead", { muted: true }, { muted: false }],
+    ["Lead", { volumeDb: -70 }, { volumeDb: 0 }],
+    ["Empty", { solo: true }, { solo: false }],
+  ] as const) {
+    await edit({ op: "update", trackName, ...silent });
+    expect(await command({ action: "play" })).toMatchObject(told);
+    await edit({ op: "update", trackName, ...heard });
+    expect(await command({ action: "play" })).not.toHaveProperty("warnings");
+  }
 });
 
 it("says why a command failed, without ids", async () => {

@@ -1,5 +1,6 @@
+import { listUnheardTrackIds } from "@corvane/agent";
 import { type SetTransportInput, type SetTransportResultData, setTransportInputSchema } from "@corvane/agent-contracts";
-import { isLaneHeard, listMasterAutomationLanes } from "@corvane/editors/automation";
+import { isFaderDown, isLaneHeard, listMasterAutomationLanes } from "@corvane/editors/automation";
 import { isTakeRunning } from "@corvane/editors/recording";
 import type { AgentProjectSnapshot } from "@corvane/page/project/read";
 import { masterVolumeDbToGain, ProjectOpError } from "@corvane/project-ops";
@@ -95,7 +96,7 @@ export async function runSetTransport(
     const warnings = [
       ...(data.transport.warnings ?? []),
       ...loopWarnings(command, transport),
-      ...(startsSound(command) && !transport.error && isMasterDown(project) ? [MASTER_IS_DOWN] : []),
+      ...(transport.error ? [] : silenceWarnings(command, project)),
     ];
     const told = { data, ...(warnings.length > 0 && { warnings }), revert: REVERT };
     const { error } = transport;
@@ -118,6 +119,12 @@ export async function runSetTransport(
 
 const startsSound = ({ action }: TransportCommand): boolean => action === "play" || action === "audition";
 
+/** An audition of silent tracks doesn't begin at all. */
+function silenceWarnings(command: TransportCommand, project: AgentProjectSnapshot) {
+  if (startsSound(command) && isMasterDown(project)) return [MASTER_IS_DOWN];
+  return command.action === "play" && isSongSilent(project) ? [SONG_IS_SILENT] : [];
+}
+
 const MASTER_IS_DOWN = {
   code: "MASTER_IS_DOWN",
   message: "Nothing is heard: the master's volume is all the way down. Raise it with edit_project.",
@@ -127,6 +134,22 @@ const MASTER_IS_DOWN = {
 const isMasterDown = (project: AgentProjectSnapshot): boolean =>
   masterVolumeDbToGain(project.masterVolumeDb) === 0 &&
   !listMasterAutomationLanes(project).some(({ lane }) => isLaneHeard(lane));
+
+const SONG_IS_SILENT = {
+  code: "SONG_IS_SILENT",
+  message:
+    "Nothing is heard: every track with clips is muted, outside the solo, or has its fader all the way down. edit_tracks changes that.",
+};
+
+function isSongSilent({ entities }: AgentProjectSnapshot): boolean {
+  const tracks = [...entities.tracks.values()];
+  const unheard = new Set(listUnheardTrackIds(tracks));
+  const filled = new Set(entities.clips.values().map(({ trackId }) => trackId));
+  const played = tracks.filter(({ id }) => filled.has(id));
+  const isSilent = (track: (typeof played)[number]) =>
+    unheard.has(track.id) || isFaderDown(track, entities.automationLanes.values());
+  return played.length > 0 && played.every(isSilent);
+}
 
 const movesPlayhead = ({ action }: TransportCommand): boolean => action !== "metronome" && action !== "countIn";
 
