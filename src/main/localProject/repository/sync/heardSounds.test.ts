@@ -310,6 +310,33 @@ it.each<[string, Step]>([
   },
 );
 
+it.each<[string, Step]>([
+  ["its level", set(() => ({ gainDb: -3 }))],
+  ["a cut", cut],
+])("leaves a crossfade as others have changed it when %s is undone", (_, first) => {
+  for (const changed of [1, undefined]) {
+    const crossfadeToNext = { nextClipId: next.id, durationSeconds: 0.5 };
+    const devices = connectTwo([{ ...clip, audioState: { ...clip.audioState!, crossfadeToNext } }, next]);
+    const [here, there] = devices;
+    const crossfades = () =>
+      here.state.workingSnapshot.clips.flatMap(({ audioState }) => audioState?.crossfadeToNext?.durationSeconds ?? []);
+    const change: Step = (device) => {
+      const { id, audioState } = device.state.workingSnapshot.clips.find((each) => each.audioState?.crossfadeToNext)!;
+      const { crossfadeToNext: _, ...state } = audioState!;
+      const longer = changed && { crossfadeToNext: { ...crossfadeToNext, durationSeconds: changed } };
+      device.edit([{ type: "clip.update", clipId: id, patch: { audioState: { ...state, ...longer } } }], "latest");
+    };
+    first(here);
+    bringInStep(devices);
+    change(there);
+    bringInStep(devices);
+    for (const direction of ["undo", "redo"] as const) {
+      expect(here.takeBack(direction)).toBe(0);
+      expect(crossfades()).toEqual(changed ? [changed] : []);
+    }
+  }
+});
+
 it("tells who has faded, apart, a recording's moved end that its cut is undone", () => {
   const devices = connectTwo();
   const [here, there] = devices;

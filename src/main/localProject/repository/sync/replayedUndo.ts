@@ -15,7 +15,6 @@ import {
   guardedClipFields,
   guardedProjectMetadata,
   type HistoryStepBasis,
-  indexById,
   isDeletion,
   isValidAudioCrossfade,
   type ProjectOperation,
@@ -104,8 +103,8 @@ export function planReplayedUndo(
 }
 
 /**
- * Who moves or deletes a clip ends the crossfade that leads to it, of which the history of the clips doesn't tell. Nor does it tell
- * that a crossfade stays where both of its clips move together, also one that others' cut has given to a clip's end.
+ * Of crossfades the history of the clips doesn't tell: they stay as others have left them, but for what is undone. A move or a
+ * deletion ends the crossfade that leads to the clip, and a cut that comes or goes leaves the clip's end to another part.
  */
 function withCrossfades(
   live: EngineProjectSnapshot,
@@ -113,24 +112,28 @@ function withCrossfades(
   from: HistoryStepBasis["before"]["clips"],
   to: HistoryStepBasis["before"]["clips"],
 ): RestorePlan["ops"] {
-  const hasOne = (clip: ClipRecord | undefined) => clip?.audioState?.crossfadeToNext !== undefined;
-  const nextOf = ({ audioState }: ClipRecord) => audioState?.crossfadeToNext?.nextClipId;
-  const made = new Set(Object.values(from).map(nextOf)).difference(new Set(Object.values(to).map(nextOf)));
-  const staying = live.clips.filter((clip) => hasOne(clip) && !made.has(nextOf(clip)));
-  const ended = Object.values(to).filter((clip) => hasOne(clip) && from[clip.id] && !hasOne(from[clip.id]));
-  const joined = indexById([...staying, ...ended]);
-  if (joined.size === 0) return ops;
+  const crossfadeOf = (clip: ClipRecord | undefined) => clip?.audioState?.crossfadeToNext;
+  const byNext = (clips: readonly ClipRecord[]) =>
+    new Map(clips.flatMap((clip) => (crossfadeOf(clip) ? [[crossfadeOf(clip)!.nextClipId, clip] as const] : [])));
+  const [was, is, now] = [byNext(Object.values(from)), byNext(Object.values(to)), byNext(live.clips)];
+  const joined = [...new Set([...is.keys(), ...now.keys()])].flatMap((nextId) => {
+    const isTurned = !valuesEqual(crossfadeOf(was.get(nextId)), crossfadeOf(is.get(nextId)));
+    return (isTurned ? is : now).get(nextId) ?? [];
+  });
   const reached = afterOps(live, ops);
-  const crossfades = [...joined.values()].flatMap((clip) => {
-    const crossfadeToNext = clip.audioState!.crossfadeToNext!;
-    const next = findClip(reached, crossfadeToNext.nextClipId);
-    // A cut that comes or goes leaves the clip's end to another part.
-    return reached.clips.flatMap((part) => {
-      if (!part.audioState || hasOne(part) || (part.id !== clip.id && !endsAlike(part, clip))) return [];
-      const joining = { ...part, audioState: { ...part.audioState, crossfadeToNext } };
-      if (!isValidAudioCrossfade(joining, next, reached.project.tempo)) return [];
-      return { type: "clip.update", clipId: part.id, patch: { audioState: joining.audioState } } as const;
+  const crossfades = reached.clips.flatMap((part) => {
+    if (!part.audioState) return [];
+    const { crossfadeToNext: present, ...state } = part.audioState;
+    const isMade = present && was.has(present.nextClipId) && !is.has(present.nextClipId);
+    if (isMade) return [];
+    const [wanted] = joined.flatMap((clip) => {
+      if (part.id !== clip.id && !endsAlike(part, clip)) return [];
+      const audioState = { ...state, crossfadeToNext: crossfadeOf(clip)! };
+      const next = findClip(reached, audioState.crossfadeToNext.nextClipId);
+      return isValidAudioCrossfade({ ...part, audioState }, next, reached.project.tempo) ? audioState : [];
     });
+    if (valuesEqual(wanted?.crossfadeToNext, present)) return [];
+    return { type: "clip.update", clipId: part.id, patch: { audioState: wanted ?? state } } as const;
   });
   return [...ops, ...crossfades];
 }
