@@ -10,7 +10,7 @@ import {
   type ProjectOperation,
   type ProjectTempo,
   selectById,
-  sliceWindow,
+  splitWindow,
   valuesEqual,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
@@ -66,11 +66,12 @@ export function leaveMovedClips(
     const cleared = roomIn(theirs, staying, tempo, mine === undefined, ends[0]?.id);
     const makesRoom = (op: ProjectOperation) =>
       own.includes(op) || ends.some((end) => isAbout(end)(op) || makes(end)(op));
-    const parts = mine && ends.length > 0 && !isInPlace && cleared.length === 0 ? [mine, ...ends] : [];
-    const cut = parts.some(({ id }) => isUsed(id)) ? cutLike(rest, parts, earlier, theirs, tempo) : [];
-    if (cut.length > 0) {
+    const [end] = ends;
+    const isSplit = mine && end && !isInPlace && cleared.length === 0 && (isUsed(mine.id) || isUsed(end.id));
+    const split = isSplit ? splitLike(earlier, theirs, [mine, end], isUsed(mine.id), tempo) : undefined;
+    if (split) {
       // Something else was done with one of the parts: both are needed, where they have moved the clip.
-      room.push(...cut);
+      room.push(split);
       rest = rest.filter((op) => !makesRoom(op));
       continue;
     }
@@ -110,29 +111,22 @@ function mayMakeRoom(op: ProjectOperation): boolean {
   return op.patch.lengthBeats !== undefined && op.patch.ravoscript === undefined && op.patch.trackId === undefined;
 }
 
-/** What cuts a clip into the parts, done to it as others have moved and trimmed it, unless they have left nothing of one. */
-function cutLike(
-  ops: readonly ProjectOperation[],
-  parts: readonly ClipRecord[],
+/**
+ * Cuts a clip in two that others have moved and maybe trimmed, as it was here to make room. Nothing covers its middle there: that stays
+ * with the part that nothing else was done with.
+ */
+function splitLike(
   earlier: ClipRecord,
   clip: ClipRecord,
+  [front, end]: readonly [ClipRecord, ClipRecord],
+  isFrontUsed: boolean,
   tempo: ProjectTempo,
-): readonly ProjectOperation[] {
+): ProjectOperation | undefined {
   const isTrimmed = clip.lengthBeats !== earlier.lengthBeats;
   const beats = isTrimmed ? originOf(clip, tempo) - originOf(earlier, tempo) : clip.startBeat - earlier.startBeat;
-  const cut = ops.flatMap((op): readonly ProjectOperation[] => {
-    const part = parts.find((each) => makes(each)(op) || (isAbout(each)(op) && each.id === clip.id));
-    if (!part) return [];
-    const startBeats = Math.max(part.startBeat + beats, clip.startBeat);
-    const endBeats = Math.min(part.startBeat + part.lengthBeats + beats, clip.startBeat + clip.lengthBeats);
-    if (endBeats - startBeats < MIN_CLIP_LENGTH_BEATS) return [];
-    const { audioState, contentOffsetBeats, ...place } = sliceWindow(clip, { startBeats, endBeats }, tempo);
-    const window = { ...place, ...(audioState ? { audioState } : { contentOffsetBeats }) };
-    if (op.type !== "clip.create") return [{ type: "clip.update", clipId: clip.id, patch: window }];
-    const { trackId, ravoscript } = clip;
-    return [{ ...op, clip: { ...op.clip, ...window, trackId, ravoscript } }];
-  });
-  return cut.length === parts.length ? cut : [];
+  const splitBeat = beats + (isFrontUsed ? front.startBeat + front.lengthBeats : end.startBeat);
+  if (!splitWindow(clip, splitBeat, tempo, { minimumPieceBeats: MIN_CLIP_LENGTH_BEATS }).ok) return undefined;
+  return { type: "clip.split", clipId: clip.id, splitBeat, createdClipId: end.id, rightClipName: end.name };
 }
 
 const makes = (clip: ClipRecord) => (op: ProjectOperation) => createdIds(op).includes(clip.id);

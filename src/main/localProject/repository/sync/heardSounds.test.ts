@@ -261,21 +261,22 @@ it("leaves a recording's end trimmed that another device has covered the middle 
   }
 });
 
+const moveTo =
+  (startBeat: number): Step =>
+  (device) =>
+    device.edit([{ type: "clip.update", clipId: clip.id, patch: { startBeat } }], "latest");
+
 it.each<[string, readonly Step[], Step, number[][]]>([
-  ["faded what follows in", [], fadeIn(PIECE), [[50, 52, 1, 2], [54, 58, 3, 5]]], // biome-ignore format: a row
-  ["deleted what is before", [], deleteFront, [[54, 58, 3, 5]]],
-  ["faded in what was trimmed as well", [trimEnd], fadeIn(PIECE), [[50, 52, 1, 2], [54, 56, 3, 4]]], // biome-ignore format: a row
+  ["faded what follows in", [moveTo(30), moveTo(50)], fadeIn(PIECE), [[50, 54, 1, 3], [54, 58, 3, 5]]], // biome-ignore format: a row
+  ["deleted what is before", [moveTo(50)], deleteFront, [[52, 58, 2, 5]]],
+  ["faded in what was trimmed as well", [trimEnd, moveTo(30), moveTo(50)], fadeIn(PIECE), [[50, 54, 1, 3], [54, 56, 3, 4]]], // biome-ignore format: a row
 ])(
   "leaves a recording where it was moved when another device has covered its middle, and %s",
-  (_, trim, step, expected) => {
-    const moveTo =
-      (startBeat: number): Step =>
-      (device) =>
-        device.edit([{ type: "clip.update", clipId: clip.id, patch: { startBeat } }], "latest");
+  (_, mine, step, expected) => {
     const devices = connectTwo();
     const [here, there] = devices;
     for (const each of [cover, step]) each(there);
-    for (const each of [...trim, moveTo(30), moveTo(50)]) {
+    for (const each of mine) {
       each(here);
       here.send();
       there.catchUp();
