@@ -44,7 +44,7 @@ export {
 } from "./export/mediaExportClient.ts";
 export { buildMixRenderPlan, buildStemRenderPlans, listMissingExportInstruments } from "./export/renderPlans.ts";
 export { settleChanges, settleEdits } from "./export/settleProject.ts";
-export { chooseDevices, chooseDevicesAndTell, nearestPreset } from "./import/chooseDevices.ts";
+export { chooseDevices, chooseDevicesAndTell, isInstrumentComing, nearestPreset } from "./import/chooseDevices.ts";
 export type { ImportFile } from "./import/importFiles.ts";
 export { countImport, countPickedImport, isImporting, waitForImports } from "./import/importSession.ts";
 export { snapBeatToGrid } from "./import/importTargets.ts";

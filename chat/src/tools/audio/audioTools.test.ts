@@ -279,15 +279,16 @@ it("says what of a MIDI attachment the project couldn't take over", async () => 
   });
 });
 
-it("names what a MIDI attachment asks for and a similar sound plays", async () => {
+it("names what a MIDI attachment asks for and a similar sound plays, or nothing", async () => {
   const preset = (name: string, program: number) => {
     return { id: `${name}:default`, displayName: name, category: "piano", program, bank: 0 };
   };
   const presets = [preset("Grand", 0), preset("Harpsichord", 6)];
+  const here = new Set(["Grand"]);
   vi.stubGlobal("fetch", async () => Response.json({ version: 4, instruments: [], presets }));
   const spies = [
     vi.spyOn(instrumentInstallService, "hydrate").mockResolvedValue(),
-    vi.spyOn(instrumentInstallService, "isInstalled").mockImplementation((id) => id === "Grand"),
+    vi.spyOn(instrumentInstallService, "isInstalled").mockImplementation((id) => here.has(id)),
   ];
   onTestFinished(() => {
     vi.unstubAllGlobals();
@@ -296,6 +297,10 @@ it("names what a MIDI attachment asks for and a similar sound plays", async () =
   const attachmentId = await attach("harpsichord.mid");
   expect(await call("import_attachment", { attachmentId })).toMatchObject({
     data: { warnings: [expect.stringContaining("Not installed: Harpsichord. Similar")] },
+  });
+  here.clear();
+  expect(await call("import_attachment", { attachmentId })).toMatchObject({
+    data: { warnings: [expect.stringContaining("nothing similar to stand in: Harpsichord. What")] },
   });
   // A track with a sound of its own keeps that.
   await edit({ type: "device.assign", trackId: SYNTH, presetId: "Saw Wave", deviceKind: "synth" });

@@ -103,6 +103,9 @@ async function libraryPresets(): Promise<readonly ManifestPreset[]> {
 const isComing = (instrumentId: string): boolean =>
   instrumentInstallService.isInstalled(instrumentId) || instrumentInstallService.isOnItsWay(instrumentId);
 
+/** Whether a preset that was chosen here will be heard. */
+export const isInstrumentComing = (presetId: string): boolean => isComing(instrumentBaseId(presetId));
+
 async function bringInstruments(instrumentIds: readonly string[]): Promise<void> {
   if (instrumentIds.length === 0) return;
   const downloads = instrumentIds.map((id) =>

@@ -5,7 +5,7 @@ import {
   midiAttachmentPartCount,
 } from "@corvane/agent-contracts";
 import { formatPresetLabel } from "@corvane/editors/instruments";
-import { chooseDevices } from "@corvane/editors/media";
+import { chooseDevices, isInstrumentComing } from "@corvane/editors/media";
 import { isTakeInProject } from "@corvane/editors/recording";
 import { type MidiPartSound, resolveMeter } from "@corvane/midi-shared";
 import { clampTempoBpm } from "@corvane/page/api";
@@ -73,14 +73,20 @@ export async function planMidiAttachment(
       encodedMeter: resolveMeter(midi.timeSignature),
     });
     // A track that had a sound of its own keeps that.
-    const missing = trackParts.flatMap((part, index) => {
-      const isStandIn = builder.soundOf(placements[index]!.trackId).presetId === devices[index]?.presetId;
-      return (isStandIn && lacking.get(part)) || [];
+    const chosen = trackParts.flatMap((part, index) => {
+      const { presetId } = builder.soundOf(placements[index]!.trackId);
+      return presetId && presetId === devices[index]?.presetId ? { part, presetId } : [];
     });
+    const missing = chosen.flatMap(({ part }) => lacking.get(part) ?? []);
+    const silent = chosen.flatMap(({ presetId }) => (isInstrumentComing(presetId) ? [] : formatPresetLabel(presetId)));
     return {
       builder,
       data: describeImport(attachment, midi, { applied, builder, destination, startBeat, placements }),
-      notices: [...noticesOf(midi, attachment, builder), ...standInNotice(new Set(missing))],
+      notices: [
+        ...noticesOf(midi, attachment, builder),
+        ...standInNotice(new Set(missing)),
+        ...silentNotice(new Set(silent)),
+      ],
     };
   };
 }
@@ -95,6 +101,14 @@ function standInNotice(missing: ReadonlySet<string>): string[] {
   if (missing.size === 0) return [];
   return [
     `Not installed: ${[...missing].join(", ")}. Similar sounds play instead. Tell the user, who can download what is missing in "Manage instruments" and then choose it.`,
+  ];
+}
+
+/** The studio offers the user the download at once, but the agent would report that all plays. */
+function silentNotice(missing: ReadonlySet<string>): string[] {
+  if (missing.size === 0) return [];
+  return [
+    `Not installed, with nothing similar to stand in: ${[...missing].join(", ")}. What was to play with it is silent until the user has downloaded it in "Manage instruments": tell them.`,
   ];
 }
 
