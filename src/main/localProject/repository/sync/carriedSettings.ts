@@ -20,8 +20,8 @@ import {
   withFittingFades,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { afterOps, contentEnd } from "./carriedCuts.ts";
-import { findJoinedEnd, windowBefore } from "./carriedEnds.ts";
+import { afterOps, contentEnd, isAt } from "./carriedCuts.ts";
+import { findJoinedEnd } from "./carriedEnds.ts";
 import type { WaitingEntry } from "./carriedNotes.ts";
 import { isSlipped, isSoundSet, playSameSound, withSlip, withSoundSet } from "./heardSounds.ts";
 import { isEndOf } from "./ownTrack.ts";
@@ -39,43 +39,31 @@ export function carrySettingsOver(
   const cutAgain = ops.filter((op) => op.type === "clip.split" && !after.clips[op.createdClipId]);
   const found = cutAgain.length > 0 ? afterOps(live, cutAgain) : live;
   const isTempoLeft = before.project?.tempo === after.project?.tempo;
-  const carried = ops.map((op) => {
+  return ops.map((op) => {
     // An undo or a recorded sound that needs another tempo for a moment goes back to the one that there is by now.
     if (isTempoLeft && op === lastTempoOp) {
       return { ...lastTempoOp, updates: { ...lastTempoOp.updates, tempo: live.project.tempo ?? null } };
     }
-    return withSettingsOfOthers(found, op, before, after);
+    const carried = withSettingsOfOthers(found, op, before, after);
+    return setsSound(carried) ? withJoinedEnding(live, carried, ops, before.clips, after.clips) : carried;
   });
-  return joinEnds(live, carried, before.clips, after.clips);
 }
 
-/**
- * An undo that gives a recording back the end that is a clip of its own: it ends as others have set that meanwhile. Where they have
- * made the end louder or softer, it stays apart.
- */
-function joinEnds(
+/** An undo that gives a recording back the end that is a clip of its own: it ends as others have set that meanwhile. */
+function withJoinedEnding(
   live: EngineProjectSnapshot,
+  op: OperationOf<"clip.update">,
   ops: readonly ProjectOperation[],
   before: Entities["clips"],
   after: Entities["clips"],
-): readonly ProjectOperation[] {
-  const staying = new Set<string>();
-  const joined = ops.map((op) => {
-    const whole = setsSound(op) ? after[op.clipId] : undefined;
-    const theirs = whole && findJoinedEnd(live, ops, before, whole);
-    if (!theirs || !setsSound(op)) return op;
-    const earlier = before[theirs.id]!;
-    const isLouder = theirs.audioState!.gainDb !== earlier.audioState!.gainDb;
-    const window = isLouder && windowBefore([theirs], { ...whole, ...op.patch }, live.project.tempo);
-    if (window) {
-      staying.add(theirs.id);
-      const audioState = withEnding(window.audioState!, { fadeOutSeconds: 0 });
-      return { ...op, patch: { ...op.patch, ...window, audioState } };
-    }
-    const ending = carryChange(endingOf(earlier), endingOf(whole), endingOf(theirs));
-    return { ...op, patch: { ...op.patch, audioState: withFittingFades(withEnding(op.patch.audioState!, ending)) } };
-  });
-  return joined.filter((op) => op.type !== "clip.delete" || !staying.has(op.clipId));
+): ProjectOperation {
+  const [front, whole, present] = [before[op.clipId], after[op.clipId], findClip(live, op.clipId)];
+  const theirs = whole && findJoinedEnd(live, ops, before, whole);
+  // Where they have cut the front, their piece gets the end.
+  const { tempo } = live.project;
+  if (!theirs || !front || !present || !isAt(contentEnd(present, tempo), contentEnd(front, tempo))) return op;
+  const ending = carryChange(endingOf(before[theirs.id]!), endingOf(whole), endingOf(theirs));
+  return { ...op, patch: { ...op.patch, audioState: withFittingFades(withEnding(op.patch.audioState!, ending)) } };
 }
 
 /**

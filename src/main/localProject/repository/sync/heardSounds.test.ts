@@ -338,39 +338,27 @@ it.each<[string, Step]>([
   }
 });
 
-/** Where each part begins, with its level, fade-out and crossfade. */
-const mixOf = (device: SyncedDevice) =>
-  device.state.workingSnapshot.clips
-    .toSorted((one, other) => one.startBeat - other.startBeat)
-    .map(({ startBeat, audioState }) => {
-      const { gainDb, fadeOutSeconds, crossfadeToNext } = audioState!;
-      return [startBeat, gainDb, fadeOutSeconds, crossfadeToNext?.durationSeconds ?? 0];
-    });
-
-it.each<[string, Partial<AudioClipStateV1>, number[][]]>([
-  ["crossfade", { crossfadeToNext: { nextClipId: next.id, durationSeconds: 1 } }, [[0, 0, 0, 1], [8, 0, 0, 0]]], // biome-ignore format: a row
-  ["fade-out", { fadeOutSeconds: 0.5 }, [[0, 0, 0.5, 0], [8, 0, 0, 0]]], // biome-ignore format: a row
-  ["level", { gainDb: -6 }, [[0, 0, 0, 0], [4, -6, 0, 0], [8, 0, 0, 0]]], // biome-ignore format: a row
-])(
-  "keeps the %s of a recording's end that others set while what covers its middle is undone",
-  (_, change, expected) => {
-    const devices = connectTwo([clip, next]);
-    const [here, there] = devices;
-    cover(here);
+it.each<[string, Partial<AudioClipStateV1>]>([
+  ["crossfade", { crossfadeToNext: { nextClipId: next.id, durationSeconds: 1 } }],
+  ["fade-out", { fadeOutSeconds: 0.5 }],
+])("keeps the %s of a recording's end that others set while what covers its middle is undone", (_, change) => {
+  const devices = connectTwo([clip, next]);
+  const [here, there] = devices;
+  cover(here);
+  bringInStep(devices);
+  here.takeBack("undo");
+  const { audioState } = findClip(there.state.workingSnapshot, PIECE)!;
+  there.edit([{ type: "clip.update", clipId: PIECE, patch: { audioState: { ...audioState!, ...change } } }], "latest");
+  bringInStep([there, here]);
+  for (const direction of ["redo", "undo"] as const) {
+    for (const { state } of devices) {
+      const end = state.workingSnapshot.clips.find((each) => each.startBeat + each.lengthBeats === next.startBeat);
+      expect(end?.audioState).toMatchObject(change);
+    }
+    here.takeBack(direction);
     bringInStep(devices);
-    here.takeBack("undo");
-    const { audioState } = findClip(there.state.workingSnapshot, PIECE)!;
-    there.edit(
-      [{ type: "clip.update", clipId: PIECE, patch: { audioState: { ...audioState!, ...change } } }],
-      "latest",
-    );
-    bringInStep([there, here]);
-    for (const device of devices) expect(mixOf(device)).toEqual(expected);
-    here.takeBack("redo");
-    bringInStep(devices);
-    expect(mixOf(there).map(([startBeat]) => startBeat)).toEqual([0, 2, 4, 8]);
-  },
-);
+  }
+});
 
 it("tells who has faded, apart, a recording's moved end that its cut is undone", () => {
   const devices = connectTwo();
