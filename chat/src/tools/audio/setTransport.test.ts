@@ -1,4 +1,5 @@
 import { openProject, openStudioPage } from "@corvane/page/project/core/testing";
+import { parameterInteractionSlice } from "@corvane/page/project/read";
 import { composeStoreSlices } from "@corvane/page/store";
 import { transportSlice, transportStore } from "@corvane/playback/host";
 import { testClip, testSnapshot, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
@@ -22,7 +23,7 @@ const content = testSnapshot({
   clips: [testClip(1, { name: "Verse", startBeat: 4, lengthBeats: 8 })],
 });
 const port = bindProjectToolPort(defaultProjectToolPort, content.projectId);
-const unbindSlice = composeStoreSlices(transportSlice).bind();
+const unbindSlice = composeStoreSlices(transportSlice, parameterInteractionSlice).bind();
 const run = vi.fn<AgentTransport["run"]>();
 let recordingStatus: RecordingStatus = "idle";
 let page: Awaited<ReturnType<typeof openStudioPage>>;
@@ -103,6 +104,25 @@ it("says that nothing is heard while all that has clips is muted, turned down or
     await edit({ op: "update", trackName, ...heard });
     expect(await command({ action: "play" })).not.toHaveProperty("warnings");
   }
+});
+
+it("says which instruments are missing where what is to be heard would be silent", async () => {
+  const assign = (presetId: string, deviceKind: "sampler" | "synth") =>
+    port.applyProjectOperations({
+      operations: [{ type: "device.assign", trackId: uuid("a", 1), presetId, deviceKind }],
+      expectedWorkingGeneration: port.getWorkingGeneration(),
+    });
+  await assign("Flute:default", "sampler");
+  const warnings = [{ code: "INSTRUMENTS_MISSING", message: expect.stringMatching(/^Not downloaded: Flute\./) }];
+  const span = { action: "audition", startBeats: 4, endBeats: 8 };
+  for (const input of [{ action: "play" }, span, { ...span, trackName: "Lead" }]) {
+    expect(await command(input)).toMatchObject({ status: "success", warnings });
+  }
+  for (const input of [{ action: "stop" }, { ...span, trackName: "Empty" }]) {
+    expect(await command(input)).not.toHaveProperty("warnings");
+  }
+  await assign("Sine Wave", "synth");
+  expect(await command({ action: "play" })).not.toHaveProperty("warnings");
 });
 
 it("says why a command failed, without ids", async () => {

@@ -2,6 +2,7 @@ import { listUnheardTrackIds } from "@corvane/agent";
 import { type SetTransportInput, type SetTransportResultData, setTransportInputSchema } from "@corvane/agent-contracts";
 import { isFaderDown, isLaneHeard, listMasterAutomationLanes } from "@corvane/editors/automation";
 import { isTakeRunning } from "@corvane/editors/recording";
+import { getProjectSamplerInstrumentStatus } from "@corvane/editors/transport";
 import type { AgentProjectSnapshot } from "@corvane/page/project/read";
 import { masterVolumeDbToGain, ProjectOpError } from "@corvane/project-ops";
 import { z } from "zod";
@@ -121,8 +122,17 @@ const startsSound = ({ action }: TransportCommand): boolean => action === "play"
 
 /** An audition of silent tracks doesn't begin at all. */
 function silenceWarnings(command: TransportCommand, project: AgentProjectSnapshot) {
-  if (startsSound(command) && isMasterDown(project)) return [MASTER_IS_DOWN];
-  return command.action === "play" && isSongSilent(project) ? [SONG_IS_SILENT] : [];
+  if (!startsSound(command)) return [];
+  if (isMasterDown(project)) return [MASTER_IS_DOWN];
+  const heard = heardTrackIds(project);
+  if (command.action === "play" && heard?.length === 0) return [SONG_IS_SILENT];
+  const { missing } = getProjectSamplerInstrumentStatus(
+    command.action === "audition" && command.trackId ? [command.trackId] : (heard ?? []),
+  );
+  if (missing.length === 0) return [];
+  const names = missing.map(({ displayName }) => displayName).join(", ");
+  const message = `Not downloaded: ${names}. What is to play with it stays silent until the user has downloaded it in "Manage instruments": tell them.`;
+  return [{ code: "INSTRUMENTS_MISSING", message }];
 }
 
 const MASTER_IS_DOWN = {
@@ -141,14 +151,16 @@ const SONG_IS_SILENT = {
     "Nothing is heard: every track with clips is muted, outside the solo, or has its fader all the way down. edit_tracks changes that.",
 };
 
-function isSongSilent({ entities }: AgentProjectSnapshot): boolean {
+/** None where no track has clips. */
+function heardTrackIds({ entities }: AgentProjectSnapshot): string[] | undefined {
   const tracks = [...entities.tracks.values()];
   const unheard = new Set(listUnheardTrackIds(tracks));
   const filled = new Set(entities.clips.values().map(({ trackId }) => trackId));
   const played = tracks.filter(({ id }) => filled.has(id));
-  const isSilent = (track: (typeof played)[number]) =>
-    unheard.has(track.id) || isFaderDown(track, entities.automationLanes.values());
-  return played.length > 0 && played.every(isSilent);
+  if (played.length === 0) return undefined;
+  return played.flatMap((track) =>
+    unheard.has(track.id) || isFaderDown(track, entities.automationLanes.values()) ? [] : track.id,
+  );
 }
 
 const movesPlayhead = ({ action }: TransportCommand): boolean => action !== "metronome" && action !== "countIn";

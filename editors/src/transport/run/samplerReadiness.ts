@@ -36,8 +36,8 @@ export function listProjectSamplerInstrumentIds(trackIds?: readonly string[]): r
   return [...new Set(instrumentIds)].sort();
 }
 
-export function getProjectSamplerInstrumentStatus(): ProjectSamplerInstruments {
-  const instrumentIds = listProjectSamplerInstrumentIds();
+export function getProjectSamplerInstrumentStatus(trackIds?: readonly string[]): ProjectSamplerInstruments {
+  const instrumentIds = listProjectSamplerInstrumentIds(trackIds);
   const { isInstalled, isOnItsWay } = instrumentInstallService;
   return {
     instrumentIds,
