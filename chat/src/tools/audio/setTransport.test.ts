@@ -78,6 +78,15 @@ it("says when a loop has kept the song from another place", async () => {
   }
 });
 
+it("says that nothing is heard where the song plays from behind its last clip", async () => {
+  const playFrom = (playheadPosition: number) => {
+    run.mockImplementationOnce(async (sent) => resultOf(sent, { playheadPosition }));
+    return command({ action: "play" });
+  };
+  expect(await playFrom(12)).toMatchObject({ status: "success", warnings: [{ code: "NOTHING_THERE" }] });
+  expect(await playFrom(11.9)).not.toHaveProperty("warnings");
+});
+
 it("says that nothing is heard while the master is all the way down", async () => {
   const setMaster = (masterVolumeDb: number) => transportStore.setState({ masterVolumeDb });
   setMaster(-40);

@@ -97,7 +97,7 @@ export async function runSetTransport(
     const warnings = [
       ...(data.transport.warnings ?? []),
       ...loopWarnings(command, transport),
-      ...(transport.error ? [] : silenceWarnings(command, project)),
+      ...(transport.error ? [] : silenceWarnings(command, transport, project)),
     ];
     const told = { data, ...(warnings.length > 0 && { warnings }), revert: REVERT };
     const { error } = transport;
@@ -121,11 +121,19 @@ export async function runSetTransport(
 const startsSound = ({ action }: TransportCommand): boolean => action === "play" || action === "audition";
 
 /** An audition of silent tracks doesn't begin at all. */
-function silenceWarnings(command: TransportCommand, project: AgentProjectSnapshot) {
+function silenceWarnings(
+  command: TransportCommand,
+  { playheadPosition }: AgentTransportSnapshot,
+  project: AgentProjectSnapshot,
+) {
   if (!startsSound(command)) return [];
   if (isMasterDown(project)) return [MASTER_IS_DOWN];
   const heard = heardTrackIds(project);
-  if (command.action === "play" && heard?.length === 0) return [SONG_IS_SILENT];
+  if (command.action === "play" && heard) {
+    if (heard.length === 0) return [SONG_IS_SILENT];
+    const end = lastBeatOf(heard, project);
+    if (playheadPosition >= end) return [playsBehindTheEnd(end, playheadPosition)];
+  }
   const { missing } = getProjectSamplerInstrumentStatus(
     command.action === "audition" && command.trackId ? [command.trackId] : (heard ?? []),
   );
@@ -150,6 +158,17 @@ const SONG_IS_SILENT = {
   message:
     "Nothing is heard: every track with clips is muted, outside the solo, or has its fader all the way down. edit_tracks changes that.",
 };
+
+/** Without a place, the song plays from the playhead, which may stand where the user has last clicked. */
+const playsBehindTheEnd = (end: number, playhead: number) => ({
+  code: "NOTHING_THERE",
+  message: `Nothing is heard: the song plays from beat ${Math.floor(playhead)}, and its last clip ends at beat ${end}. Name an earlier startPositionBeats.`,
+});
+
+function lastBeatOf(trackIds: readonly string[], { entities }: AgentProjectSnapshot): number {
+  const clips = [...entities.clips.values()].filter(({ trackId }) => trackIds.includes(trackId));
+  return Math.max(...clips.map(({ startBeat, lengthBeats }) => startBeat + lengthBeats));
+}
 
 /** None where no track has clips. */
 function heardTrackIds({ entities }: AgentProjectSnapshot): string[] | undefined {
