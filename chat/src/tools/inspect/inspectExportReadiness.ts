@@ -4,6 +4,7 @@ import { listMissingExportInstruments } from "@corvane/editors/media";
 import { collator } from "@corvane/project-ops";
 import type { z } from "zod";
 import { defineClientTool } from "../clientTool.ts";
+import { soloedTrackNames, TRACKS_SOLOED } from "../media/export/soloedTrackNames.ts";
 import { sortToolWarnings, successToolResult } from "../results/inspectResult.ts";
 import { inspectToolResults } from "../results/resultFamilies.ts";
 import type { ToolResultEnvelope } from "../results/toolResultEnvelope.ts";
@@ -41,12 +42,11 @@ export async function runInspectExportReadiness(
           code: "INSTRUMENT_DOWNLOADING",
           message: `“${displayName}” is still being downloaded. An export waits for it, and fails if it doesn't arrive.`,
         }));
-      const soloed = [...context.port.getSnapshot().entities.tracks.values()].filter(({ solo }) => solo);
-      if (kind === "mix" && soloed.length > 0) {
-        const names = soloed.map(({ name }) => `“${name}”`).join(", ");
+      const soloed = soloedTrackNames(context.port.getSnapshot());
+      if (kind === "mix" && soloed) {
         warnings.push({
-          code: "TRACKS_SOLOED",
-          message: `Solo is on for ${names}, so an exported mix holds nothing else. If the whole song is wanted, turn it off first.`,
+          code: TRACKS_SOLOED,
+          message: `Solo is on for ${soloed}, so an exported mix holds nothing else. If the whole song is wanted, turn it off first.`,
         });
       }
       const data = {

@@ -686,6 +686,20 @@ it.each([
   expect(data.export).toMatchObject({ files: [{ fileName, levels: { peakDbfs: expect.any(Number) } }] });
 });
 
+it("says which tracks alone a mix holds when the solo was turned on while its card waited", async () => {
+  acquireSharedPlayback();
+  transportStore.getState().setPlaybackReadiness("ready");
+  const { result, press } = ask({ action: "export_mix" });
+  await edit({ type: "track.update", trackId: testId(1), updates: { solo: true } });
+  await press("open_picker");
+  const { status, warnings } = await result;
+  releaseSharedPlayback();
+  expect({ status, warnings }).toMatchObject({
+    status: "success",
+    warnings: [{ code: "TRACKS_SOLOED", message: expect.stringContaining("holds only “Track 1”") }],
+  });
+});
+
 it.each<[string, object, MediaExportResult | null]>([
   ["EXPORT_NOT_READY", { action: "export_mix" }, null],
   ["TOOL_CANCELED", { action: "export_midi" }, { status: "cancelled" }],

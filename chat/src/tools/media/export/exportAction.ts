@@ -23,9 +23,11 @@ import { errorMessageOf } from "@corvane/page/log";
 import { getWorkingAppView } from "@corvane/page/project/core";
 import { holdOthersChanges } from "@corvane/page/project/sync";
 import { isProjectContextMismatch } from "../../ports/projectBoundToolPort.ts";
+import type { ToolWarning } from "../../results/toolResultEnvelope.ts";
 import type { MediaActionContext, MediaActionHandler, MediaRequestPhase } from "../requests/mediaAction.ts";
 import { type MediaActionOutcome, mediaActionCanceled, mediaActionFailure } from "../results/mediaOutcome.ts";
 import { collectMidiExportTracks } from "./collectMidiExportTracks.ts";
+import { soloedTrackNames, TRACKS_SOLOED } from "./soloedTrackNames.ts";
 
 type ExportInput = Extract<RequestMediaActionInput, { action: `export_${string}` }>;
 
@@ -81,7 +83,8 @@ export function createExportAction(context: MediaActionContext, { action }: Expo
       const answer = await run(await prepare());
       const hasChanged = answer.status === "failure" && answer.message === PROJECT_CHANGED_MESSAGE;
       // An edit has come between. As long as nobody has said where to, nobody has to hear of it.
-      return await toOutcome(hasChanged && phase === "active" ? await run(await prepare()) : answer);
+      const outcome = await toOutcome(hasChanged && phase === "active" ? await run(await prepare()) : answer);
+      return outcome.status === "success" ? { ...outcome, warnings: soloWarnings() } : outcome;
     } catch (error) {
       if (error instanceof ExportRefusal) return error.outcome;
       // What a project that was left answers, says nothing about the export.
@@ -95,6 +98,13 @@ export function createExportAction(context: MediaActionContext, { action }: Expo
     } finally {
       release();
     }
+  }
+
+  /** The user may have listened to one track while the card was waiting. */
+  function soloWarnings(): ToolWarning[] {
+    const soloed = kind === "mix" ? soloedTrackNames(port.getSnapshot()) : "";
+    const message = `Solo is on, so the file holds only ${soloed}. If the whole song was wanted, tell the user, turn it off and export again.`;
+    return soloed ? [{ code: TRACKS_SOLOED, message }] : [];
   }
 
   const isWanted = () => !isCancelled && context.isCurrent();

@@ -23,7 +23,12 @@ export type MediaActionOutcome =
   /** An export that could not be undone says what it has left behind. */
   | { readonly status: "failure"; readonly error: ToolError; readonly export?: MediaExportSummary }
   | ({ readonly status: "success"; readonly kind: "clip" } & CommittedMediaClip)
-  | { readonly status: "success"; readonly kind: "export"; readonly export: MediaExportSummary };
+  | {
+      readonly status: "success";
+      readonly kind: "export";
+      readonly export: MediaExportSummary;
+      readonly warnings?: readonly ToolWarning[];
+    };
 
 export const mediaActionCanceled = (
   message = "Media request canceled",

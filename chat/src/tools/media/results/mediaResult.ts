@@ -53,7 +53,7 @@ export function mediaOutcomeToToolResult(
       ...call,
       action,
       phase,
-      ...("export" in told ? { exportSummary: told.export } : told),
+      ...("export" in told ? { exportSummary: told.export, warnings: told.warnings } : told),
     });
   }
   const { status: phase, error } = outcome;
