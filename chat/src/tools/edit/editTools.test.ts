@@ -368,7 +368,9 @@ it("says which automation meets other moments of a recording at a new tempo", as
   const level = { id: "level", trackId: "Track 2", target: { ...target, param: "pan" } };
   const still = points.map((point) => ({ ...point, value: 0 }));
   await call("edit_automation", { operations: [{ op: "create_lane", lane: { ...level, points: still } }] });
-  const told = expect.stringMatching(/^These lanes keep their beats.+: "cough"\. .+ × 90\/120 beats behind /);
+  const fade = { id: "fade", trackId: null, target: { kind: "master", param: "gain" }, points };
+  await call("edit_automation", { operations: [{ op: "create_lane", lane: fade }] });
+  const told = expect.stringMatching(/^These lanes keep their beats.+: "cough", "fade"\. .+ × 90\/120 beats behind /);
   expect(await call("edit_project", { updates: { tempo: 90 } })).toMatchObject({
     data: { warnings: expect.arrayContaining([told]) },
   });

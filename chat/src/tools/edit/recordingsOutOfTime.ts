@@ -32,7 +32,7 @@ export function recordingsOutOfTime(before: EngineProjectSnapshot, after: Engine
   return [`${outOfTime} ${shifted}`, ...lanes];
 }
 
-/** Points keep their beats: what mutes a cough would let it through, and mute a word. */
+/** Points keep their beats: what mutes a cough would let it through, and mute a word. The master's fade-out would come too early. */
 function lanesBesideTheSound(before: EngineProjectSnapshot, after: EngineProjectSnapshot): string[] {
   const recordings = before.clips.filter(({ trackId }) => {
     const track = findTrack(after, trackId);
@@ -42,12 +42,14 @@ function lanesBesideTheSound(before: EngineProjectSnapshot, after: EngineProject
   const lanes = lanesWithPointsWhere(after, (timeBeats, laneTrackId) =>
     recordings.some(
       ({ trackId, startBeat, lengthBeats }) =>
-        trackId === laneTrackId && timeBeats > startBeat && timeBeats < startBeat + lengthBeats,
+        (laneTrackId === null || trackId === laneTrackId) &&
+        timeBeats > startBeat &&
+        timeBeats < startBeat + lengthBeats,
     ),
   );
   if (lanes.length === 0) return [];
   const names = lanes.map(({ id }) => `"${id}"`).join(", ");
   return [
-    `These lanes keep their beats, and now meet other moments of their recordings: ${names}. Points that were made for a moment of the sound, as to mute a noise, belong (timeBeats - startBeat) × ${after.project.tempo}/${before.project.tempo} beats behind the start of their clip.`,
+    `These lanes keep their beats, and now meet other moments of their recordings: ${names}. Points that were made for a moment of the sound, as to mute a noise or to fade out its end, belong (timeBeats - startBeat) × ${after.project.tempo}/${before.project.tempo} beats behind the start of their clip.`,
   ];
 }
