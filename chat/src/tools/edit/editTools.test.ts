@@ -661,6 +661,25 @@ it("says that notes were written behind a fade-out, but not that those there hav
   expect(await write("N: D4 @1:1 → 1", "N: D4 @3:1 → 1", "N: F4 @3:2 → 1")).not.toHaveProperty("warnings");
 });
 
+it("says that a recording was drawn out again behind a fade-out", async () => {
+  const trim = async (sourceDurationSeconds: number) => {
+    const on = { trackName: "Track 2", clipName: "Clip 4", expectedVersion: clipOf(4).version };
+    return (await call("edit_arrangement", { operations: [{ op: "audio_trim_right", ...on, sourceDurationSeconds }] }))
+      .data;
+  };
+  const whole = clipOf(4).audioState!.sourceDurationSeconds;
+  await trim(whole / 2);
+  const { startBeat, lengthBeats } = clipOf(4);
+  const points = [startBeat, startBeat + lengthBeats].map((timeBeats, index) => ({ timeBeats, value: -70 * index }));
+  const lane = { id: "fade", trackId: null, target: { kind: "master", param: "gain" }, points };
+  await call("edit_automation", { operations: [{ op: "create_lane", lane }] });
+  expect(await trim(whole / 4)).not.toHaveProperty("warnings");
+  expect(await trim(whole / 2)).not.toHaveProperty("warnings");
+  expect(await trim(whole)).toMatchObject({
+    warnings: [expect.stringMatching(/^Lane "fade" is silent where "Clip 4" goes on now/)],
+  });
+});
+
 it("says which lane keeps a value from changing", async () => {
   await call("inspect_automation", { includePoints: true });
   const { data } = await call("edit_tracks", { operations: [{ op: "update", trackName: "Track 1", volumeDb: -12 }] });

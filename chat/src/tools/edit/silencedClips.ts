@@ -6,6 +6,9 @@ import { formerPlaces } from "./formerPlaces.ts";
 /** Nothing is left to the ear, though a lane goes on to -70: fade-outs are often drawn to -60, or not quite down to the bottom. */
 const SILENT_DB = -40;
 
+/** Lengths in seconds become beats that are a little off. */
+const INAUDIBLE_BEATS = 0.01;
+
 /**
  * Clips that an edit has put where nothing is heard: on a track that is muted or turned down, or where a lane is silent, such as
  * behind the fade-out at the end of the song.
@@ -33,13 +36,27 @@ export function silencedClips(
       ? `Not heard, as the fader of "${name}" is all the way down: ${clips}.`
       : [];
   });
+  const lengthened = [...new Set(affected.clipIds)].flatMap(
+    (id) => addedEnd(findClip(after, id), places.get(id)) ?? [],
+  );
   const inLanes = (after.automationLanes ?? []).flatMap((lane) => {
     const clips = namesOf(placed.filter((clip) => isSilentIn(lane, clip)));
-    return clips
-      ? `Lane "${lane.id}" is silent where ${clips} now lies, so nothing is heard there: edit its points.`
-      : [];
+    const ends = namesOf(lengthened.filter((end) => isSilentIn(lane, end)));
+    return [
+      ...(clips
+        ? [`Lane "${lane.id}" is silent where ${clips} now lies, so nothing is heard there: edit its points.`]
+        : []),
+      ...(ends ? [`Lane "${lane.id}" is silent where ${ends} goes on now, so that isn't heard: edit its points.`] : []),
+    ];
   });
   return [...inTracks, ...inLanes];
+}
+
+/** What is drawn out again of a recording often lies behind the fade-out that was made for its former end. */
+function addedEnd(clip: ClipRecord | undefined, former: ClipRecord | undefined): ClipRecord | undefined {
+  if (!clip?.asset || former?.trackId !== clip.trackId || former.startBeat !== clip.startBeat) return undefined;
+  const added = clip.lengthBeats - former.lengthBeats;
+  return added > INAUDIBLE_BEATS ? { ...clip, startBeat: former.startBeat + former.lengthBeats, lengthBeats: added } : undefined;
 }
 
 const namesOf = ([first, ...others]: readonly ClipRecord[]): string | undefined =>
