@@ -56,7 +56,9 @@ export function silencedClips(
 function addedEnd(clip: ClipRecord | undefined, former: ClipRecord | undefined): ClipRecord | undefined {
   if (!clip?.asset || former?.trackId !== clip.trackId || former.startBeat !== clip.startBeat) return undefined;
   const added = clip.lengthBeats - former.lengthBeats;
-  return added > INAUDIBLE_BEATS ? { ...clip, startBeat: former.startBeat + former.lengthBeats, lengthBeats: added } : undefined;
+  return added > INAUDIBLE_BEATS
+    ? { ...clip, startBeat: former.startBeat + former.lengthBeats, lengthBeats: added }
+    : undefined;
 }
 
 const namesOf = ([first, ...others]: readonly ClipRecord[]): string | undefined =>
