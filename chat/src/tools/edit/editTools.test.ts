@@ -661,23 +661,25 @@ it("says that notes were written behind a fade-out, but not that those there hav
   expect(await write("N: D4 @1:1 → 1", "N: D4 @3:1 → 1", "N: F4 @3:2 → 1")).not.toHaveProperty("warnings");
 });
 
-it("says that a recording was drawn out again behind a fade-out", async () => {
+it.each([
+  ["audio_trim_right", 0],
+  ["audio_trim_left", -70],
+])("says that a recording was drawn out again by %s where a fade is silent", async (op, first) => {
   const trim = async (sourceDurationSeconds: number) => {
     const on = { trackName: "Track 2", clipName: "Clip 4", expectedVersion: clipOf(4).version };
-    return (await call("edit_arrangement", { operations: [{ op: "audio_trim_right", ...on, sourceDurationSeconds }] }))
-      .data;
+    return (await call("edit_arrangement", { operations: [{ op, ...on, sourceDurationSeconds }] })).data;
   };
   const whole = clipOf(4).audioState!.sourceDurationSeconds;
   await trim(whole / 2);
   const { startBeat, lengthBeats } = clipOf(4);
-  const points = [startBeat, startBeat + lengthBeats].map((timeBeats, index) => ({ timeBeats, value: -70 * index }));
+  const points = [first, -70 - first].map((value, index) => ({ timeBeats: startBeat + index * lengthBeats, value }));
   const lane = { id: "fade", trackId: null, target: { kind: "master", param: "gain" }, points };
   await call("edit_automation", { operations: [{ op: "create_lane", lane }] });
-  expect(await trim(whole / 4)).not.toHaveProperty("warnings");
-  expect(await trim(whole / 2)).not.toHaveProperty("warnings");
-  expect(await trim(whole)).toMatchObject({
-    warnings: [expect.stringMatching(/^Lane "fade" is silent where "Clip 4" goes on now/)],
-  });
+  const told = expect.stringMatching(/^Lane "fade" is silent where "Clip 4" is longer now/);
+  for (const seconds of [whole / 4, whole / 2]) {
+    expect(JSON.stringify(await trim(seconds))).not.toContain("is longer now");
+  }
+  expect(await trim(whole)).toMatchObject({ warnings: [told] });
 });
 
 it("says which lane keeps a value from changing", async () => {

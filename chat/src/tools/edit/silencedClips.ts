@@ -37,28 +37,32 @@ export function silencedClips(
       : [];
   });
   const lengthened = [...new Set(affected.clipIds)].flatMap(
-    (id) => addedEnd(findClip(after, id), places.get(id)) ?? [],
+    (id) => addedPart(findClip(after, id), places.get(id)) ?? [],
   );
   const inLanes = (after.automationLanes ?? []).flatMap((lane) => {
     const clips = namesOf(placed.filter((clip) => isSilentIn(lane, clip)));
-    const ends = namesOf(lengthened.filter((end) => isSilentIn(lane, end)));
+    const longer = namesOf(lengthened.filter((part) => isSilentIn(lane, part)));
     return [
       ...(clips
         ? [`Lane "${lane.id}" is silent where ${clips} now lies, so nothing is heard there: edit its points.`]
         : []),
-      ...(ends ? [`Lane "${lane.id}" is silent where ${ends} goes on now, so that isn't heard: edit its points.`] : []),
+      ...(longer
+        ? [`Lane "${lane.id}" is silent where ${longer} is longer now, so that part isn't heard: edit its points.`]
+        : []),
     ];
   });
   return [...inTracks, ...inLanes];
 }
 
-/** What is drawn out again of a recording often lies behind the fade-out that was made for its former end. */
-function addedEnd(clip: ClipRecord | undefined, former: ClipRecord | undefined): ClipRecord | undefined {
-  if (!clip?.asset || former?.trackId !== clip.trackId || former.startBeat !== clip.startBeat) return undefined;
-  const added = clip.lengthBeats - former.lengthBeats;
-  return added > INAUDIBLE_BEATS
-    ? { ...clip, startBeat: former.startBeat + former.lengthBeats, lengthBeats: added }
-    : undefined;
+/** What is drawn out again of a recording often lies where a fade was made for its former edge. */
+function addedPart(clip: ClipRecord | undefined, former: ClipRecord | undefined): ClipRecord | undefined {
+  if (!clip?.asset || former?.trackId !== clip.trackId) return undefined;
+  const before = former.startBeat - clip.startBeat;
+  const behind = clip.lengthBeats - former.lengthBeats - before;
+  if (Math.abs(before) < INAUDIBLE_BEATS && behind > INAUDIBLE_BEATS) {
+    return { ...clip, startBeat: former.startBeat + former.lengthBeats, lengthBeats: behind };
+  }
+  return before > INAUDIBLE_BEATS && Math.abs(behind) < INAUDIBLE_BEATS ? { ...clip, lengthBeats: before } : undefined;
 }
 
 const namesOf = ([first, ...others]: readonly ClipRecord[]): string | undefined =>
