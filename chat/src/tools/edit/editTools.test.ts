@@ -682,6 +682,20 @@ it.each([
   expect(await trim(whole)).toMatchObject({ warnings: [told] });
 });
 
+it("says the same of notes that a longer clip plays again", async () => {
+  const names = { trackName: "Track 1", clipName: "Song" };
+  const edit = async (op: object) => {
+    const { data } = await call("edit_arrangement", { operations: [{ ...names, ...op }] });
+    return JSON.stringify(data);
+  };
+  await edit({ op: "create", startBeat: 96, lengthBeats: 4 });
+  const points = [0, -70].map((value, index) => ({ timeBeats: 96 + 4 * index, value }));
+  const lane = { id: "fade", trackId: null, target: { kind: "master", param: "gain" }, points };
+  await call("edit_automation", { operations: [{ op: "create_lane", lane }] });
+  const { version: expectedVersion } = (await call("inspect_clip", names)).data;
+  expect(await edit({ op: "resize", expectedVersion, lengthBeats: 8 })).toContain('where \\"Song\\" is longer now');
+});
+
 it("says which lane keeps a value from changing", async () => {
   await call("inspect_automation", { includePoints: true });
   const { data } = await call("edit_tracks", { operations: [{ op: "update", trackName: "Track 1", volumeDb: -12 }] });

@@ -54,9 +54,9 @@ export function silencedClips(
   return [...inTracks, ...inLanes];
 }
 
-/** What is drawn out again of a recording often lies where a fade was made for its former edge. */
+/** What is drawn out again of a clip often lies where a fade was made for its former edge. */
 function addedPart(clip: ClipRecord | undefined, former: ClipRecord | undefined): ClipRecord | undefined {
-  if (!clip?.asset || former?.trackId !== clip.trackId) return undefined;
+  if (!clip || former?.trackId !== clip.trackId) return undefined;
   const before = former.startBeat - clip.startBeat;
   const behind = clip.lengthBeats - former.lengthBeats - before;
   if (Math.abs(before) < INAUDIBLE_BEATS && behind > INAUDIBLE_BEATS) {
