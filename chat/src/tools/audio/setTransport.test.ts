@@ -2,6 +2,7 @@ import { openProject, openStudioPage } from "@corvane/page/project/core/testing"
 import { parameterInteractionSlice } from "@corvane/page/project/read";
 import { composeStoreSlices } from "@corvane/page/store";
 import { transportSlice, transportStore } from "@corvane/playback/host";
+import type { ProjectOperation } from "@corvane/project-ops";
 import { testClip, testSnapshot, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { runEditProject } from "../edit/editProject.ts";
@@ -78,13 +79,34 @@ it("says when a loop has kept the song from another place", async () => {
   }
 });
 
-it("says that nothing is heard where the song plays from behind its last clip", async () => {
-  const playFrom = (playheadPosition: number) => {
-    run.mockImplementationOnce(async (sent) => resultOf(sent, { playheadPosition }));
+it("says where the song plays in a long rest", async () => {
+  const played = (place: Partial<TransportCommandResult>) => {
+    run.mockImplementationOnce(async (sent) => resultOf(sent, place));
     return command({ action: "play" });
   };
-  expect(await playFrom(12)).toMatchObject({ status: "success", warnings: [{ code: "NOTHING_THERE" }] });
-  expect(await playFrom(11.9)).not.toHaveProperty("warnings");
+  const apply = (operation: ProjectOperation) =>
+    port.applyProjectOperations({
+      operations: [operation],
+      expectedWorkingGeneration: port.getWorkingGeneration(),
+    });
+  const told = (text: string) => ({ warnings: [{ code: "NOTHING_THERE", message: expect.stringContaining(text) }] });
+  const loop = { isLooping: true, playheadPosition: 12, loopStart: 12, loopEnd: 20 };
+  expect(await played({ playheadPosition: 12 })).toMatchObject(told("from beat 12 on, where"));
+  expect(await played({ playheadPosition: 11.9 })).not.toHaveProperty("warnings");
+  expect(await played(loop)).toMatchObject(told("in the loop from beat 12 to 20"));
+  const clip = { id: uuid("c", 2), trackId: uuid("a", 1), name: "Coda", startBeat: 40, lengthBeats: 8 };
+  await apply({ type: "clip.create", clip });
+  expect(await played({ playheadPosition: 12 })).toMatchObject(told("from beat 12 to 40"));
+  expect(await played({ playheadPosition: 25 })).not.toHaveProperty("warnings");
+  expect(await played({ ...loop, loopStart: 8 })).not.toHaveProperty("warnings");
+  const target = { kind: "track", trackId: uuid("a", 1), param: "volume" } as const;
+  const points = [
+    { timeBeats: 0, value: 0, curveToNext: "step" },
+    { timeBeats: 40, value: -60 },
+  ] as const;
+  await apply({ type: "automation.lane.create", lane: { id: uuid("e", 1), trackId: target.trackId, target, points } });
+  expect(await played({ playheadPosition: 40 })).toMatchObject(told("volume lanes are silent"));
+  await apply({ type: "automation.lane.delete", laneId: uuid("e", 1) });
 });
 
 it("says that nothing is heard while the master is all the way down", async () => {

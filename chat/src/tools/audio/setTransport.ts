@@ -1,10 +1,6 @@
-import { listUnheardTrackIds } from "@corvane/agent";
 import { type SetTransportInput, type SetTransportResultData, setTransportInputSchema } from "@corvane/agent-contracts";
-import { isFaderDown, isLaneHeard, listMasterAutomationLanes } from "@corvane/editors/automation";
 import { isTakeRunning } from "@corvane/editors/recording";
-import { getProjectSamplerInstrumentStatus } from "@corvane/editors/transport";
-import type { AgentProjectSnapshot } from "@corvane/page/project/read";
-import { masterVolumeDbToGain, ProjectOpError } from "@corvane/project-ops";
+import { ProjectOpError } from "@corvane/project-ops";
 import { z } from "zod";
 import { defineClientTool, type ToolRunContext } from "../clientTool.ts";
 import type { AgentTransportSnapshot, TransportCommand } from "../ports/agentTransport.ts";
@@ -21,6 +17,7 @@ import {
 import { isToolCanceledError, throwIfToolCancelled } from "../toolCancellation.ts";
 import { requireToolProjectContext } from "../toolStrategyRunners.ts";
 import { sanitizeTransportMessage, toPublicTransport } from "./transport/publicTransport.ts";
+import { silenceWarnings } from "./transport/silenceWarnings.ts";
 import { toTransportCommand } from "./transport/toTransportCommand.ts";
 import { watchForStop } from "./watchForStop.ts";
 
@@ -97,7 +94,7 @@ export async function runSetTransport(
     const warnings = [
       ...(data.transport.warnings ?? []),
       ...loopWarnings(command, transport),
-      ...(transport.error ? [] : silenceWarnings(command, transport, project)),
+      ...(transport.error || !startsSound(command) ? [] : silenceWarnings(command, transport, project)),
     ];
     const told = { data, ...(warnings.length > 0 && { warnings }), revert: REVERT };
     const { error } = transport;
@@ -119,68 +116,6 @@ export async function runSetTransport(
 }
 
 const startsSound = ({ action }: TransportCommand): boolean => action === "play" || action === "audition";
-
-/** An audition of silent tracks doesn't begin at all. */
-function silenceWarnings(
-  command: TransportCommand,
-  { playheadPosition }: AgentTransportSnapshot,
-  project: AgentProjectSnapshot,
-) {
-  if (!startsSound(command)) return [];
-  if (isMasterDown(project)) return [MASTER_IS_DOWN];
-  const heard = heardTrackIds(project);
-  if (command.action === "play" && heard) {
-    if (heard.length === 0) return [SONG_IS_SILENT];
-    const end = lastBeatOf(heard, project);
-    if (playheadPosition >= end) return [playsBehindTheEnd(end, playheadPosition)];
-  }
-  const { missing } = getProjectSamplerInstrumentStatus(
-    command.action === "audition" && command.trackId ? [command.trackId] : (heard ?? []),
-  );
-  if (missing.length === 0) return [];
-  const names = missing.map(({ displayName }) => displayName).join(", ");
-  const message = `Not downloaded: ${names}. What is to play with it stays silent until the user has downloaded it in "Manage instruments": tell them.`;
-  return [{ code: "INSTRUMENTS_MISSING", message }];
-}
-
-const MASTER_IS_DOWN = {
-  code: "MASTER_IS_DOWN",
-  message: "Nothing is heard: the master's volume is all the way down. Raise it with edit_project.",
-};
-
-/** A lane with points takes the fader's place. */
-const isMasterDown = (project: AgentProjectSnapshot): boolean =>
-  masterVolumeDbToGain(project.masterVolumeDb) === 0 &&
-  !listMasterAutomationLanes(project).some(({ lane }) => isLaneHeard(lane));
-
-const SONG_IS_SILENT = {
-  code: "SONG_IS_SILENT",
-  message:
-    "Nothing is heard: every track with clips is muted, outside the solo, or has its fader all the way down. edit_tracks changes that.",
-};
-
-/** Without a place, the song plays from the playhead, which may stand where the user has last clicked. */
-const playsBehindTheEnd = (end: number, playhead: number) => ({
-  code: "NOTHING_THERE",
-  message: `Nothing is heard: the song plays from beat ${Math.floor(playhead)}, and its last clip ends at beat ${end}. Name an earlier startPositionBeats.`,
-});
-
-function lastBeatOf(trackIds: readonly string[], { entities }: AgentProjectSnapshot): number {
-  const clips = [...entities.clips.values()].filter(({ trackId }) => trackIds.includes(trackId));
-  return Math.max(...clips.map(({ startBeat, lengthBeats }) => startBeat + lengthBeats));
-}
-
-/** None where no track has clips. */
-function heardTrackIds({ entities }: AgentProjectSnapshot): string[] | undefined {
-  const tracks = [...entities.tracks.values()];
-  const unheard = new Set(listUnheardTrackIds(tracks));
-  const filled = new Set(entities.clips.values().map(({ trackId }) => trackId));
-  const played = tracks.filter(({ id }) => filled.has(id));
-  if (played.length === 0) return undefined;
-  return played.flatMap((track) =>
-    unheard.has(track.id) || isFaderDown(track, entities.automationLanes.values()) ? [] : track.id,
-  );
-}
 
 const movesPlayhead = ({ action }: TransportCommand): boolean => action !== "metronome" && action !== "countIn";
 
