@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, statSync } from "node:fs";
 import { open } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import type {
   AudioEngineCommand,
   InputCaptureStopPayload,
@@ -274,6 +275,18 @@ test("a take whose card is gone says so, also when that card was lost before", a
   const outputFilePath = join(folders.outputs, "take.wav");
   expect(await ask<StoppedTake>("stop_input_capture", { outputFilePath })).toMatchObject({ isCut: true });
   expect(await isCut()).toBe(false);
+});
+
+test("a take that is stopped soon after its card was unplugged says that sound is missing", async () => {
+  const cards = new StandInCards(["speakers"]);
+  const { ask, folders } = await hostWith(cards);
+  const { takeFilePath } = await ask<StartedTake>("start_input_capture");
+  await until(() => statSync(takeFilePath).size > 20_000);
+  cards.isStuck = true;
+  await pause(800);
+  const outputFilePath = join(folders.outputs, "take.wav");
+  expect(await ask<StoppedTake>("stop_input_capture", { outputFilePath })).toMatchObject({ isCut: true });
+  expect(cards.opened).toHaveLength(1);
 });
 
 test("a take that nobody stops is kept, and an interrupted render isn't", async () => {

@@ -14,6 +14,9 @@ import { logError, logInfo } from "../log.ts";
 import { Turns } from "../turns.ts";
 import { Recorder } from "./recorder.ts";
 
+/** An input that has given nothing for so long is gone, as with an unplugged card. Its output waits for seconds before it says so. */
+const MAX_SILENT_MS = 500;
+
 export interface StartedTake {
   transportStartSeconds: number;
   /** The file into which the take is recorded. It stays there when nobody stops the recording, also after a crash. */
@@ -133,6 +136,7 @@ export class InputCapture {
     if (take.stopped) return take.stopped;
     const { input, recorder, sampleRate, transportStartSeconds, delaySeconds } = take;
     const wasHeard = take.isHeard();
+    const stoppedMs = performance.now();
     closeInput(take);
     const start = await this.#engine.ask("endTake", undefined);
     await recorder.finish();
@@ -151,7 +155,7 @@ export class InputCapture {
       placementTempoBpm: start?.tempoBpm,
       leadingTrimSeconds: Math.max(0, -(start?.seconds ?? 0)),
       timingAvailable: start !== null,
-      isCut: recorder.isBroken || !wasHeard,
+      isCut: recorder.isBroken || !wasHeard || stoppedMs - recorder.lastSoundMs > MAX_SILENT_MS,
       missingFrames: recorder.missingFrames,
       lastGapSeconds: recorder.lastGapFrame / sampleRate,
     };

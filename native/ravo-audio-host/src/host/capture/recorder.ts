@@ -32,6 +32,7 @@ export class Recorder {
   #knownMissingFrames = 0;
   #lastGapFrame = 0;
   #isBroken = false;
+  #lastSoundMs = performance.now();
 
   private constructor(ring: SoundRing, sound: GrowingSound, file: string, { channels, onBreak }: RecorderOptions) {
     this.file = file;
@@ -72,6 +73,11 @@ export class Recorder {
     return this.#sound.frameCount;
   }
 
+  /** When sound has last come, also if it was silence. */
+  get lastSoundMs(): number {
+    return this.#lastSoundMs;
+  }
+
   /** Writes the rest. The take stays where it is. */
   async finish(): Promise<void> {
     clearInterval(this.#timer);
@@ -98,6 +104,7 @@ export class Recorder {
       if (this.#isBroken) return;
       try {
         const sound = takeAll(this.#ring).slice(0, this.#channels);
+        if (sound[0]!.length > 0) this.#lastSoundMs = performance.now();
         await this.#sound.write(this.#late.join(sound, lackingFrames(this.#ring) > 0));
         const lost = missingFrames(this.#ring) - this.#missingFrames;
         this.#missingFrames += lost;
