@@ -10,6 +10,7 @@ import type { PlaybackBridge } from "../playbackBridge.ts";
 import { MonitorNotes } from "./monitorNotes.ts";
 import { exposePlaybackTrace } from "./playbackTrace.ts";
 import { NO_PLAYER_COUNTS } from "./playerDiagnostics.ts";
+import type { PlayerTrackState } from "./playerTrackState.ts";
 import { type InstrumentLoadFailure, PlayerTracks } from "./playerTracks.ts";
 import { PlayerTransport } from "./playerTransport.ts";
 
@@ -95,6 +96,15 @@ export class MultiTrackPlayer extends PlayerTracks implements SharedMultiTrackPl
     this.#bridge?.applyTrackEffectsRuntime(trackId, effects, generation);
   }
 
+  override async applyDeviceRuntime(trackId: string, device: InstrumentOfTrack): Promise<boolean> {
+    const before = soundInPlan(this.getTrackState(trackId));
+    const hasNewInstrument = await super.applyDeviceRuntime(trackId, device);
+    if (!hasNewInstrument && this.isPlaying && soundInPlan(this.getTrackState(trackId)) !== before) {
+      void this.#bridge?.requestPlaybackAudio({ reason: "adoption", instrumentTrackIds: [] });
+    }
+    return hasNewInstrument;
+  }
+
   override setTrackInstrumentSource(
     trackId: string,
     source: InstrumentOfTrack["instrumentSource"],
@@ -149,3 +159,10 @@ export function getSharedMultiTrackPlayer(): MultiTrackPlayer | null {
 /** Where the song is for whoever records: the playhead that is shown may be ahead of what is heard. */
 export const readEngineBeats = (fallback?: number): number =>
   getSharedMultiTrackPlayer()?.transport.getEngineTimeBeats() ?? readPlayheadBeats(fallback);
+
+/** What the engine knows of a sampler only from the plan that plays, and not as soon as it is changed. */
+function soundInPlan(track: PlayerTrackState | undefined): string {
+  if (!track || track.engineSynthetic) return "";
+  const { drumPads, samplerSample, dynamics } = track.instrumentSource;
+  return JSON.stringify({ drumPads, samplerSample, dynamics });
+}

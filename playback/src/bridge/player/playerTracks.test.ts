@@ -1,3 +1,4 @@
+import type { InstrumentOfTrack } from "@corvane/page/appState";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { instrumentInstallService } from "../../library/index.ts";
 import { MultisampledInstrument } from "../../sampler/index.ts";
@@ -94,6 +95,27 @@ it("lets the engine know what a hand does, once", () => {
     ["setMasterGain", 0, 0],
     ["setMasterGain", 1, 10],
   ]);
+});
+
+it("lets the plan that plays follow a sampler's own samples and dynamics, which the engine has only from there", async () => {
+  const player = new MultiTrackPlayer();
+  const { bridge, callsOf } = fakeBridge();
+  player.attachBridge(bridge);
+  const ready = player.prepareTrack("one", "ElectronicDrumsKit");
+  loads[0]!.resolve();
+  await ready;
+  const asset = { assetId: "kick", contentHash: "1", byteLength: 1, mediaType: "audio/wav" };
+  const drumPads = { 36: { asset, label: "Kick" } };
+  const play = (instrumentSource: InstrumentOfTrack["instrumentSource"]) =>
+    player.applyDeviceRuntime("one", { presetId: "ElectronicDrumsKit", deviceKind: "drums", instrumentSource });
+  await play({ drumPads });
+  expect(callsOf("requestPlaybackAudio")).toEqual([]);
+
+  vi.spyOn(player, "isPlaying", "get").mockReturnValue(true);
+  await play({ drumPads, levelDb: -3 });
+  expect(callsOf("requestPlaybackAudio")).toEqual([]);
+  for (const source of [{}, { dynamics: 0.2 }]) await play(source);
+  expect(callsOf("requestPlaybackAudio")).toHaveLength(2);
 });
 
 it("lets the engine know what is turned at a sampler that is still loading", () => {
