@@ -49,6 +49,26 @@ test("questions are answered one after the other, and the answers take their pla
     .toEqual(["You answered: Darker", "You answered: 4 bars"]);
 });
 
+test("an own answer can be typed at once, and leaves a chosen one alone", async () => {
+  const { page } = cards;
+  const choices = ["Darker", "Brighter"].map((label) => ({ id: label.toLowerCase(), label }));
+  const input = { questions: [{ id: "mood", question: "Which mood?", allowSkip: false, choices }] };
+  await show({ calls: [{ tool: "ask_question", callId: "typed", state: "input-available", input }] });
+  await page.locator(".chat-panel").focus();
+  await cards.tell("ask", "run", 4, "typed", input);
+
+  const darker = page.getByRole("button", { name: "Darker" });
+  await expect.poll(() => darker.evaluate((button) => button === document.activeElement)).toBe(true);
+  await page.keyboard.type("heroic, but sad");
+  const other = page.getByLabel("C. Other");
+  expect(await other.inputValue()).toBe("heroic, but sad");
+
+  await darker.click();
+  await page.keyboard.press("r");
+  expect(await other.inputValue()).toBe("");
+  expect(await darker.getAttribute("aria-pressed")).toBe("true");
+});
+
 test("a question leaves the focus to who works elsewhere", async () => {
   const { page } = cards;
   const input = { questions: [{ id: "mood", question: "Which mood?", allowSkip: false }] };

@@ -1,5 +1,5 @@
 import type { AskQuestionResponse } from "@corvane/agent-contracts";
-import { focusOnPurpose, isEditableTarget, isModalOpen } from "@corvane/page/keyboard";
+import { AWAITS_TYPING, focusOnPurpose, isEditableTarget, isModalOpen, isTypedAhead } from "@corvane/page/keyboard";
 import { BareButton, Button, IconButton } from "@corvane/page/ui";
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
 import type { PendingQuestion, QuestionAnswer } from "../../../tools/questions/pendingQuestion.ts";
@@ -37,6 +37,7 @@ export function QuestionForm({ questions, unanswered, onAnswer, onSkip, onSubmit
   const [chosenIndex, setIndex] = useState(0);
   const [typedTexts, setTypedTexts] = useState<Readonly<Record<string, string>>>({});
   const form = useRef<HTMLElement>(null);
+  const otherField = useRef<HTMLInputElement>(null);
   const index = Math.min(chosenIndex, count - 1);
   const isLast = index === count - 1;
   const isBlocked = isLast && unanswered.length > 0;
@@ -64,6 +65,13 @@ export function QuestionForm({ questions, unanswered, onAnswer, onSkip, onSubmit
 
   function write(typed: string) {
     if (onAnswer(id, typed ? { kind: "freeform", text: typed } : null)) keepText(typed);
+  }
+
+  /** The question takes the focus from the message, where an answer would be typed. The letters would be shortcuts. */
+  function writeAtOnce(event: KeyboardEvent) {
+    if (response || !isTypedAhead(event.nativeEvent)) return;
+    event.stopPropagation();
+    otherField.current?.focus();
   }
 
   function skip() {
@@ -105,7 +113,13 @@ export function QuestionForm({ questions, unanswered, onAnswer, onSkip, onSubmit
       </div>
       {choices.length > 0 && (
         // biome-ignore lint/a11y/useSemanticElements: a fieldset brings a frame and a legend of its own.
-        <div key={`${id} choices`} role="group" aria-label="Suggested answers">
+        <div
+          key={`${id} choices`}
+          role="group"
+          aria-label="Suggested answers"
+          {...(!response && { [AWAITS_TYPING]: "" })}
+          onKeyDown={writeAtOnce}
+        >
           {choices.map((choice, position) => (
             <BareButton
               key={choice.id}
@@ -123,6 +137,7 @@ export function QuestionForm({ questions, unanswered, onAnswer, onSkip, onSubmit
       <div className="field">
         <span className="question-letter">{otherLetter}</span>
         <input
+          ref={otherField}
           type="text"
           placeholder="Other"
           aria-label={`${otherLetter}. Other`}
