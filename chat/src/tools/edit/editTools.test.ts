@@ -1433,6 +1433,19 @@ it("edits a clip more than once in a batch, also when its crossfade ends on the 
   });
 });
 
+it("says that a fade isn't heard where a crossfade takes its place", async () => {
+  const fade = (number: number, fades: object) => {
+    const { name: clipName, version: expectedVersion } = clipOf(number);
+    const operation = { op: "audio_set_fades", trackName: "Track 2", clipName, expectedVersion, ...fades };
+    return call("edit_arrangement", { operations: [operation] });
+  };
+  const told = (which: string) => ({ data: { warnings: [expect.stringContaining(`The ${which} isn't heard`)] } });
+  expect(await fade(3, { fadeInSeconds: 0.1 })).not.toHaveProperty("data.warnings");
+  expect(await fade(3, { fadeOutSeconds: 0.1 })).toMatchObject(told('fade-out of "Clip 3"'));
+  expect(await fade(4, { fadeInSeconds: 0.1 })).toMatchObject(told('fade-in of "Clip 4"'));
+  expect(await fade(4, { fadeOutSeconds: 0.1 })).not.toHaveProperty("data.warnings");
+});
+
 it("keeps the crossfade between recordings that are copied together, and with their track", async () => {
   const { durationSeconds } = clipOf(3).audioState!.crossfadeToNext!;
   const copyTo = (clipName: string, startBeat: number) => {

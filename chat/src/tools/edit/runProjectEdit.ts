@@ -9,6 +9,7 @@ import {
 } from "../results/receiptNames.ts";
 import { throwIfToolCancelled } from "../toolCancellation.ts";
 import { buildToolProjectState } from "../toolProjectState.ts";
+import { crossedFades } from "./crossedFades.ts";
 import { otherMix } from "./otherMix.ts";
 import { overfullTracks } from "./overfullTracks.ts";
 import { recordingsOutOfTime } from "./recordingsOutOfTime.ts";
@@ -75,6 +76,7 @@ function tellWhole(tell: TellEdit, ...[receipt, after, before]: Parameters<TellE
     ...overfullTracks(receipt, after),
     ...recordingsOutOfTime(before, after),
     ...silencedClips(receipt, after, before),
+    ...crossedFades(receipt, after, before),
     ...otherMix(receipt.ops, after, before),
     ...unheardValues(receipt.ops, after),
     ...unaskedChanges(receipt, after, before),
