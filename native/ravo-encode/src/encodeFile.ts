@@ -27,8 +27,12 @@ export async function encodeFile({ inputPath, outputPath, shape, encoding }: Enc
     await append(rest);
     return heading;
   });
-  return { bytes, frames: sound.frameCount, peak: meter.peak, clippedSamples: meter.clippedSamples };
+  const clippedSamples = keepsPeaks(encoding) ? 0 : meter.samplesAboveFull;
+  return { bytes, frames: sound.frameCount, peak: meter.peak, clippedSamples };
 }
+
+/** A file of floats also holds what is above full scale. It may clip where it is played, but not in the file. */
+const keepsPeaks = (encoding: Encoding): boolean => encoding.format === "wav" && encoding.bitDepth === "32f";
 
 function createCodec(encoding: Encoding, shape: SoundShape, frameCount: number): Codec | Promise<Codec> {
   switch (encoding.format) {

@@ -91,8 +91,11 @@ test.each([
   expect(samples.findIndex((sample, index) => Math.abs(sample - decoded[index]) > 0.02)).toBe(-1);
 });
 
-test("counts what is above full scale", async () => {
+test("counts what is above full scale as clipped, unless the file keeps it", async () => {
   const samples = Float32Array.of(0.5, 1.5, -1, -1.25);
+  const floats = encode(folder, samples, 1, 48000, "wav --bit-depth 32f");
+  expect(floats).toMatchObject({ peak: 1.5, clippedSamples: 0 });
+  expect(await decode(floats.output, 48000)).toEqual(samples);
   const { output, peak, clippedSamples } = encode(folder, samples, 1, 48000, "wav --bit-depth 24");
   expect({ peak, clippedSamples }).toEqual({ peak: 1.5, clippedSamples: 2 });
   expect(await decode(output, 48000)).toEqual(Float32Array.of(0.5, 1 - 2 ** -23, -1, -1));
