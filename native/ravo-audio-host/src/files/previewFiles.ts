@@ -6,6 +6,7 @@ import {
 } from "@corvane/agent/audioEngine";
 import { AUDIO_FILE_MAX_BYTES } from "@corvane/agent-contracts";
 import type { SampleBuffer } from "../engine/parts.ts";
+import { clearDropped } from "../host/device/collectGarbage.ts";
 import { SoundFileError } from "./soundFileError.ts";
 
 interface KeptFile {
@@ -94,6 +95,7 @@ export class PreviewFiles {
     for (const [previewId, kept] of this.#fileByPreviewId) {
       if (kept === file) this.#fileByPreviewId.delete(previewId);
     }
+    if (file.buffer) clearDropped(file.buffer.channels);
   }
 }
 

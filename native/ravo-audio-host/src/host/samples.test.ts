@@ -6,6 +6,7 @@ import type { InstrumentSample } from "../sampler/samplerVoice.ts";
 import type { FileThreads } from "./jobs/fileThreads.ts";
 import type { EngineLink } from "./live/engineLink.ts";
 import { Samples } from "./samples.ts";
+import { until } from "./testing/client.ts";
 import { makeFolders } from "./testing/program.ts";
 
 test("each file is decoded and held once, while there is room", async () => {
@@ -50,4 +51,23 @@ test("each file is decoded and held once, while there is room", async () => {
   samples.unregister("other name");
   await register("noise", 4, { absolutePath: noise });
   expect(() => samples.unregister("other name")).toThrow(expect.objectContaining({ code: "unknown_asset" }));
+});
+
+test("the memory of a song's recordings is given back after another one was opened", async () => {
+  const { samples: folder } = makeFolders();
+  const absolutePath = join(folder, "stem.wav");
+  writeFileSync(absolutePath, "");
+  const frameCount = 20_000_000;
+  let recording: WeakRef<Float32Array> | undefined;
+  const files = {
+    async ask(_task: string, { bufferId }: SampleAssetRegistration): Promise<InstrumentSample> {
+      const channel = new Float32Array(new SharedArrayBuffer(4 * frameCount));
+      recording = new WeakRef(channel);
+      return { id: bufferId, channels: [channel], sampleRate: 48_000, frameCount };
+    },
+  } as unknown as FileThreads;
+  const samples = new Samples({ ask: async () => {} } as unknown as EngineLink, files, [folder]);
+  await samples.register({ assetId: "stem", bufferId: 1, absolutePath, format: "wav", usage: "clip" });
+  samples.unregister("stem");
+  await until(() => recording?.deref() === undefined, 5000);
 });

@@ -5,6 +5,7 @@ import { registeredSample } from "../files/registeredSample.ts";
 import { MAX_SAMPLE_BYTES } from "../files/sharedChannels.ts";
 import type { InstrumentSample } from "../sampler/samplerVoice.ts";
 import { allowedInput } from "./allowedFolders.ts";
+import { clearDropped } from "./device/collectGarbage.ts";
 import { HostError } from "./hostError.ts";
 import type { FileThreads } from "./jobs/fileThreads.ts";
 import type { EngineLink } from "./live/engineLink.ts";
@@ -148,9 +149,12 @@ export class Samples {
   }
 
   #drop(bufferId: number) {
-    this.#held.get(bufferId)?.abort.abort();
+    const { abort, sample } = this.#held.get(bufferId) ?? {};
+    abort?.abort();
     this.#held.delete(bufferId);
     this.#engine.ask("removeSample", bufferId).catch(() => {});
+    const isLast = sample && this.#held.values().every((other) => other.sample?.channels !== sample.channels);
+    if (isLast) clearDropped(sample.channels);
   }
 }
 

@@ -273,6 +273,27 @@ test("the memory of a long sound that was taken away is cleared as soon as nothi
   expect(live.useRest()).toBe(false);
 });
 
+test("the memory of long files that are listened to without a rest is cleared between them", async () => {
+  const { live, play } = openEngine();
+  const timing = { tempo: 120, timeSignature: { numerator: 4, denominator: 4 }, quantize: "now", loop: false } as const;
+  const frameCount = 20_000_000;
+  const listen = () => {
+    const channel = new Float32Array(new SharedArrayBuffer(4 * frameCount));
+    const start = { type: "preview_start" as const, previewId: "fb-1", ...timing };
+    const previewFile = { id: 1, channels: [channel], sampleRate: RATE, frameCount };
+    live.applyBatch({ batch: { version: 4, sequence: 1, commands: [start] }, previewFile });
+    play();
+    return new WeakRef(channel);
+  };
+  const first = listen();
+  for (let files = 0; files < 2; files++) {
+    listen();
+    // Whoever looks at what a weak reference leads to keeps it until the turn is over.
+    await setTimeout();
+  }
+  expect(first.deref()).toBeUndefined();
+});
+
 test("memory is cleared when a new plan comes, not in the middle of its notes", async () => {
   const { live, setTempo } = openEngine();
   let leftBehind: object | null = { notes: 1 };

@@ -222,6 +222,12 @@ export class LiveEngine {
         this.#underruns = 0;
       }
     }
+    if (previewFile) {
+      // Whoever listens through a folder leaves no rest between its files.
+      if (this.#isFull && !this.isPlaying && !this.#take) this.#clearMemory();
+      // This one is dropped for the next.
+      this.#noteDropped(previewFile);
+    }
     this.#helpers.applyBatch(batch);
     return this.#engine.applyBatch(batch, previewFile);
   }
@@ -253,9 +259,8 @@ export class LiveEngine {
    * False when there is nothing to do.
    */
   useRest(): boolean {
-    const isFull = this.#droppedBytes > MAX_DROPPED_BYTES;
     if (this.#shareOut()) return true;
-    if ((!this.#rehearsal && !isFull) || !this.isAtRest()) return false;
+    if ((!this.#rehearsal && !this.#isFull) || !this.isAtRest()) return false;
     if (this.#rehearsal) {
       if (!this.#rehearsal.play()) this.#endRehearsal();
       return true;
@@ -266,13 +271,13 @@ export class LiveEngine {
   }
 
   addSample(sample: InstrumentSample): void {
-    this.#noteDropped(sample.id);
+    this.#noteDropped(this.#engine.samples.get(sample.id));
     this.#helpers.tell({ task: "addSample", sample });
     this.#engine.addSample(sample);
   }
 
   removeSample(id: number): void {
-    this.#noteDropped(id);
+    this.#noteDropped(this.#engine.samples.get(id));
     this.#helpers.tell({ task: "removeSample", id });
     this.#engine.removeSample(id);
   }
@@ -406,8 +411,12 @@ export class LiveEngine {
     before.release();
   }
 
-  #noteDropped(id: number) {
-    for (const { byteLength } of this.#engine.samples.get(id)?.channels ?? []) this.#droppedBytes += byteLength;
+  get #isFull() {
+    return this.#droppedBytes > MAX_DROPPED_BYTES;
+  }
+
+  #noteDropped(sound: SampleBuffer | undefined) {
+    for (const { byteLength } of sound?.channels ?? []) this.#droppedBytes += byteLength;
   }
 
   /**
