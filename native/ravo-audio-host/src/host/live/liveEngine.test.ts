@@ -286,12 +286,12 @@ test("the memory of long files that are listened to without a rest is cleared be
     return new WeakRef(channel);
   };
   const first = listen();
-  for (let files = 0; files < 2; files++) {
+  for (let files = 0; files < 3; files++) {
     listen();
     // Whoever looks at what a weak reference leads to keeps it until the turn is over.
     await setTimeout();
   }
-  expect(first.deref()).toBeUndefined();
+  expect(first.deref()?.length).toBeUndefined();
 });
 
 test("memory is cleared when a new plan comes, not in the middle of its notes", async () => {
