@@ -8,12 +8,10 @@ export function crossedFades(
   before: EngineProjectSnapshot,
 ): string[] {
   return [...new Set(affected.clipIds)].flatMap((id) => {
-    const [clip, state, former] = [
-      findClip(after, id),
-      findClip(after, id)?.audioState,
-      findClip(before, id)?.audioState,
-    ];
-    if (!clip || !state || !former) return [];
+    const clip = findClip(after, id);
+    const state = clip?.audioState;
+    const former = findClip(before, id)?.audioState;
+    if (!state || !former) return [];
     const previous = after.clips.find(({ audioState }) => audioState?.crossfadeToNext?.nextClipId === id);
     const isSet = (fade: "fadeInSeconds" | "fadeOutSeconds") => state[fade] > 0 && state[fade] !== former[fade];
     const crossed = [
