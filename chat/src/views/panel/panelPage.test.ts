@@ -10,6 +10,10 @@ beforeAll(async () => {
   const lines = [
     { when: "^user.*slow", text: "Late.", delayMs: 60_000 },
     { when: "^user.*export", toolCalls: [{ name: "request_media_action", input: { action: "export_mix" } }] },
+    {
+      when: "^user.*mood",
+      toolCalls: [{ name: "ask_question", input: { questions: [{ id: "mood", question: "Which one?" }] } }],
+    },
     { text: "Hello!" },
   ];
   opened = await openPanelPage(lines, { show_recent_projects_on_start: true });
@@ -272,6 +276,19 @@ it("says that a message waits for the user while the agent does", async () => {
   await messages().getByText("Only the bass").waitFor();
   await button("Send message").waitFor();
   await hears("The agent has answered.");
+});
+
+it("lets who has typed an answer write on in the message", async () => {
+  await area().fill("Another mood");
+  await area().press("Enter");
+  await page.getByLabel("A. Other").waitFor();
+  await page.keyboard.type("Sad");
+  await page.keyboard.press("Enter");
+  await page.getByText("You answered: Sad").waitFor();
+  await page.keyboard.type("r");
+  expect(await area().inputValue()).toBe("r");
+  await area().fill("");
+  await button("Send message").waitFor();
 });
 
 it("follows the end of the chat until the user scrolls away, and opens another chat at its end", async () => {

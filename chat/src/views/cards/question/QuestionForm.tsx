@@ -1,7 +1,16 @@
 import type { AskQuestionResponse } from "@corvane/agent-contracts";
-import { AWAITS_TYPING, focusOnPurpose, isEditableTarget, isModalOpen, isTypedAhead } from "@corvane/page/keyboard";
+import { shellStore } from "@corvane/page/appState";
+import {
+  AWAITS_TYPING,
+  focusOnPurpose,
+  isEditableTarget,
+  isGoingByTab,
+  isModalOpen,
+  isTypedAhead,
+} from "@corvane/page/keyboard";
 import { BareButton, Button, IconButton } from "@corvane/page/ui";
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
+import { chatStore } from "../../../state/chatSlice.ts";
 import type { PendingQuestion, QuestionAnswer } from "../../../tools/questions/pendingQuestion.ts";
 import { choiceLetter } from "../../transcript/questionResponses.ts";
 
@@ -48,6 +57,15 @@ export function QuestionForm({ questions, unanswered, onAnswer, onSkip, onSubmit
     const first = form.current?.querySelector<HTMLElement>(".question-choice, input");
     if (first && !isBusyElsewhere(form.current!, index === 0)) focusOnPurpose(first);
   }, [id, index]);
+  useLayoutEffect(() => {
+    const own = form.current!;
+    return () => {
+      const { activeElement } = document;
+      if (!own.contains(activeElement) || !(isEditableTarget(activeElement) || isGoingByTab())) return;
+      // Who has answered with the keys and writes on means the message: the letters would be shortcuts.
+      shellStore.getState().requestComposerFocus(chatStore.getState().currentChatId ?? "");
+    };
+  }, []);
 
   const response = responses.find(({ questionId }) => questionId === id);
   const text = typedTexts[id] ?? freeTextOf(response);

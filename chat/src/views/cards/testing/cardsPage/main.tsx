@@ -5,6 +5,7 @@ import { mountTestPage } from "@corvane/page/testing/mount";
 import { useSyncExternalStore } from "react";
 import "../../../transcript/transcript.css";
 import { ChatDisplayOptionsContext, DEFAULT_CHAT_DISPLAY_OPTIONS } from "../../../../session/chatDisplayOptions.ts";
+import { chatSlice } from "../../../../state/index.ts";
 import {
   OperationConfirmationRegistry,
   type OperationConfirmationRequest,
@@ -125,6 +126,7 @@ function Cards() {
 }
 
 mountTestPage({
+  slices: [chatSlice],
   probe: {
     show,
     log,
