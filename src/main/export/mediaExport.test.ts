@@ -119,7 +119,7 @@ describe("an export", () => {
     expect(leftovers()).toHaveLength(1);
   });
 
-  it("says which of its files are silent", async () => {
+  it("says how long its files are, and which are silent", async () => {
     const muted = renderPlan(0);
     const [bass] = muted.playbackPlan.tracks;
     const stemPlans = [
@@ -135,8 +135,8 @@ describe("an export", () => {
     const byteLength = expect.any(Number);
     expect(stems).toMatchObject({ status: "success" });
     expect((stems as { export: MediaExportSummary }).export.files).toEqual([
-      { fileName: "Bass.wav", byteLength, isSilent: true },
-      { fileName: "Lead.wav", byteLength, levels },
+      { fileName: "Bass.wav", byteLength, isSilent: true, durationSeconds: 2 },
+      { fileName: "Lead.wav", byteLength, levels, durationSeconds: 2 },
     ]);
   });
 

@@ -98,5 +98,5 @@ async function buildAndRenderMix(
 ): Promise<{ file: EncodedRender; information: ReturnType<typeof fileInformation> }> {
   const render = await renderPlanWithSamples(deps.buildMixPlan(bound), bound, deps);
   const file = await encodeVerifiedFile(render, render.frameCount, bound, deps, "Mix");
-  return { file, information: fileInformation(file, render) };
+  return { file, information: fileInformation(file, render, render.frameCount) };
 }

@@ -158,6 +158,10 @@ export function stageRenderedFile(
 }
 
 /** What the user is told of a file beside its name and size. */
-export function fileInformation({ levels }: EncodedRender, { tailWasCut }: PcmRender) {
-  return { ...(levels ? { levels } : { isSilent: true as const }), ...(tailWasCut && { tailWasCut }) };
+export function fileInformation({ levels }: EncodedRender, { tailWasCut, sampleRate }: PcmRender, frames: number) {
+  return {
+    ...(levels ? { levels } : { isSilent: true as const }),
+    ...(tailWasCut && { tailWasCut }),
+    durationSeconds: Math.round((frames / sampleRate) * 1000) / 1000,
+  };
 }

@@ -111,7 +111,7 @@ async function stageStem(
   const encoded = await asRendering(() => encodeVerifiedFile(render, frames, bound, deps, "Stem"));
   try {
     await stageRenderedFile(transaction, transaction.allocateUniqueFileName(name), encoded);
-    return fileInformation(encoded, render);
+    return fileInformation(encoded, render, frames);
   } finally {
     await removeExportFile(encoded.encodedPath);
   }

@@ -48,6 +48,7 @@ export const publicMediaExportFileSchema = z.strictObject({
   levels: publicMediaExportLevelsSchema.optional(),
   isSilent: z.literal(true).optional(),
   tailWasCut: z.literal(true).optional(),
+  durationSeconds: z.number().nonnegative().optional(),
 });
 
 /** Holds display names and bare file names: the agent never sees where on the disk an export went. */

@@ -121,6 +121,8 @@ export interface MediaExportSummary {
     /** There is nothing to be heard in it, and no level to be told. */
     isSilent?: true;
     tailWasCut?: true;
+    /** Of sound: mostly longer than the song, since its end rings on. */
+    durationSeconds?: number;
   }[];
   /** The answer joined or repeats an earlier run. */
   idempotent?: true;
