@@ -16,7 +16,7 @@ import {
   type WaitingEntry,
 } from "./carriedNotes.ts";
 import { leaveMovedClips } from "./carriedRoom.ts";
-import { carrySettingsOver, setOwnEnds, setPiecesOfOthers } from "./carriedSettings.ts";
+import { carrySettingsOver, leaveFadesOfJoined, setOwnEnds, setPiecesOfOthers } from "./carriedSettings.ts";
 import { carryTrimsOver } from "./carriedTrims.ts";
 import { findDeletedPieces } from "./deletedPieces.ts";
 import { asHeard, type HeardOptions, withoutTurns } from "./heardSounds.ts";
@@ -115,7 +115,8 @@ export function carryEntryOver(
   const ordered = besideSameTracks(tracks.ops, live, shown);
   const notes = carryNotesOver(found, { metadata, ops: ordered }, options.piecesOf, options.takeBack);
   const set = carrySettingsOver(live, { metadata, ops: notes });
-  const trimmed = carryTrimsOver(live, set, metadata, options.piecesOf);
+  const faded = leaveFadesOfJoined(live, set, metadata, options.joinedTo);
+  const trimmed = carryTrimsOver(live, faded, metadata, options.piecesOf);
   const levelled = setPiecesOfOthers(live, trimmed, metadata, options.piecesOf);
   const ended = endAtCuts(live, levelled, metadata, options.piecesOf);
   const settings = leaveCoveredEnds(live, ended, metadata);

@@ -20,11 +20,12 @@ import {
   withFittingFades,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { afterOps, contentEnd, isAt } from "./carriedCuts.ts";
+import { afterOps, contentEnd, contentStart, isAt } from "./carriedCuts.ts";
 import { findJoinedEnd } from "./carriedEnds.ts";
 import type { WaitingEntry } from "./carriedNotes.ts";
 import { isSlipped, isSoundSet, playSameSound, withSlip, withSoundSet } from "./heardSounds.ts";
 import { isEndOf } from "./ownTrack.ts";
+import type { UncutPiece } from "./samePieces.ts";
 
 /** The entry's operations as they are to be applied to the project as it is now, with what others have set since. */
 export function carrySettingsOver(
@@ -64,6 +65,30 @@ function withJoinedEnding(
   if (!theirs || !front || !present || !isAt(contentEnd(present, tempo), contentEnd(front, tempo))) return op;
   const ending = carryChange(endingOf(before[theirs.id]!), endingOf(whole), endingOf(theirs));
   return { ...op, patch: { ...op.patch, audioState: withFittingFades(withEnding(op.patch.audioState!, ending)) } };
+}
+
+/**
+ * Others have joined to a recording again what followed the end that was faded here: the recording ends elsewhere now, and as they
+ * have left it. `joinedTo` tells the pieces that are in it again.
+ */
+export function leaveFadesOfJoined(
+  live: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
+  metadata: OperationMetadata | undefined,
+  joinedTo: (clipId: string) => readonly UncutPiece[],
+): readonly ProjectOperation[] {
+  const { tempo } = live.project;
+  return ops.map((op) => {
+    const whole = setsSound(op) ? findClip(live, op.clipId) : undefined;
+    const joined = whole?.audioState ? joinedTo(whole.id) : [];
+    const front = joined.length > 0 && readLocalMutationReceipt(metadata)?.revert.beforeSnapshots.clips[whole!.id];
+    if (!front || !setsSound(op)) return op;
+    const [end, last] = [contentEnd(front, tempo), contentEnd(whole!, tempo)];
+    const isBehind = (start: number) => start > end - 1e-6 && start < last;
+    if (!joined.some(({ piece }) => isBehind(contentStart(piece, tempo)))) return op;
+    const audioState = withFittingFades(withEnding(op.patch.audioState!, endingOf(whole!)));
+    return { ...op, patch: { ...op.patch, audioState } };
+  });
 }
 
 /**

@@ -360,6 +360,24 @@ it.each<[string, Partial<AudioClipStateV1>]>([
   }
 });
 
+it.each<[string, Step]>([
+  ["cut", cut],
+  ["what covers its middle", cover],
+])("fades no other end of a recording when %s is undone apart from a fade-out in front of it", (_, change) => {
+  for (const isFirst of [true, false]) {
+    const devices = connectTwo();
+    const [here, there] = devices;
+    change(here);
+    bringInStep(devices);
+    set(() => ({ fadeOutSeconds: 0.5 }))(there);
+    here.takeBack("undo");
+    bringInStep(isFirst ? devices : devices.toReversed());
+    for (const { state } of devices) {
+      expect(state.workingSnapshot.clips).toMatchObject([{ lengthBeats: 8, audioState: { fadeOutSeconds: 0 } }]);
+    }
+  }
+});
+
 it("tells who has faded, apart, a recording's moved end that its cut is undone", () => {
   const devices = connectTwo();
   const [here, there] = devices;
