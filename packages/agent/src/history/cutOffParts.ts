@@ -66,6 +66,29 @@ export function withPartsAsNow(
   return wanted;
 }
 
+/**
+ * The clips that a step joins with their ends again fade out as those do by now. A fade-out that was set since where the first part
+ * ended belongs to that place, and not to the end of all of it.
+ */
+export function withJoinedFades(
+  wanted: Wanted<ClipRecord>,
+  { live, from, to }: RestoreStep,
+  tempo: ProjectTempo,
+): Wanted<ClipRecord> {
+  const endOf = (clip: ClipRecord) => contentOf(clip, clip.audioState?.reversed, tempo).last;
+  const isAt = (one: number, other: number) => Math.abs(one - other) < AUDIO_CLIP_BEAT_EPSILON;
+  const joined = Object.values(from.clips).filter(({ id, audioState }) => audioState && !to.clips[id]);
+  for (const whole of joined.length > 0 ? Object.values(to.clips) : []) {
+    const [front, present, now] = [from.clips[whole.id], findClip(live, whole.id), wanted.get(whole.id)];
+    if (!front || !now || present?.audioState?.fadeOutSeconds === front.audioState?.fadeOutSeconds) continue;
+    const end = joined.find((part) => isSameContent(part, whole) && isAt(endOf(part), endOf(whole)));
+    if (!end || isAt(endOf(front), endOf(whole)) || !isAt(endOf(now), endOf(whole))) continue;
+    const { fadeOutSeconds = 0 } = (findClip(live, end.id) ?? whole).audioState ?? {};
+    wanted.set(whole.id, withFadeOut(now, fadeOutSeconds));
+  }
+  return wanted;
+}
+
 const withFadeOut = (clip: ClipRecord, fadeOutSeconds: number): ClipRecord =>
   clip.audioState
     ? { ...clip, audioState: clampAudioClipState({ ...clip.audioState, fadeOutSeconds }, clip.asset) }

@@ -9,7 +9,7 @@ import {
 } from "@corvane/project-ops";
 import { mergeNotes } from "../notes/mergedNotes.ts";
 import { besideOthersWindow } from "./besideOthersWindow.ts";
-import { withPartsAsNow } from "./cutOffParts.ts";
+import { withJoinedFades, withPartsAsNow } from "./cutOffParts.ts";
 import { CLIP_GROUPS, unchangedSince } from "./fieldGroups.ts";
 import { reencodeNotes } from "./historyMeter.ts";
 import { planEntities, type RestoreStep, type Wanted } from "./planEntities.ts";
@@ -61,7 +61,7 @@ export function planClips(step: RestoreStep, surroundings: ClipSurroundings): Wa
     },
     tally,
   );
-  return withPartsAsNow(wanted, step, tempo);
+  return withJoinedFades(withPartsAsNow(wanted, step, tempo), step, tempo);
 }
 
 /** Another tempo ends a crossfade, and so does a change of the next clip. Whoever does that hasn't worked on this one. */

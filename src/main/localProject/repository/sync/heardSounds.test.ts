@@ -363,15 +363,17 @@ it.each<[string, Partial<AudioClipStateV1>]>([
 it.each<[string, Step]>([
   ["cut", cut],
   ["what covers its middle", cover],
-])("fades no other end of a recording when %s is undone apart from a fade-out in front of it", (_, change) => {
-  for (const isFirst of [true, false]) {
+])("fades no other end of a recording when %s is undone that others have faded out in front of", (_, change) => {
+  for (const order of ["known", "undone first", "faded first"]) {
     const devices = connectTwo();
     const [here, there] = devices;
     change(here);
     bringInStep(devices);
     set(() => ({ fadeOutSeconds: 0.5 }))(there);
+    if (order === "known") bringInStep(devices);
     here.takeBack("undo");
-    bringInStep(isFirst ? devices : devices.toReversed());
+    bringInStep(order === "undone first" ? devices : devices.toReversed());
+    bringInStep(devices);
     for (const { state } of devices) {
       expect(state.workingSnapshot.clips).toMatchObject([{ lengthBeats: 8, audioState: { fadeOutSeconds: 0 } }]);
     }
