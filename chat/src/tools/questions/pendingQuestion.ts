@@ -44,13 +44,23 @@ export const unansweredQuestions = ({ input, responses }: PendingQuestion): read
 
 export const isAnswered = (pending: PendingQuestion): boolean => unansweredQuestions(pending).length === 0;
 
+/** A for the first choice. */
+export const choiceLetter = (index: number): string => String.fromCharCode(65 + index);
+
 /** What the user has written, without the space around it. A choice keeps its own words. */
-export const answersToSend = ({ responses }: PendingQuestion): AskQuestionResponse[] =>
-  responses.map((response) =>
+export const answersToSend = (pending: PendingQuestion): AskQuestionResponse[] =>
+  pending.responses.map((response) =>
     response.kind === "answered" && response.choiceId === undefined
-      ? { ...response, text: response.text.trim() }
+      ? { ...response, text: withSuggestion(response.text.trim(), promptOf(pending, response.questionId)) }
       : response,
   );
+
+/** The letter before a suggested answer stands for that. The agent doesn't know the letters, and might take it for a key. */
+function withSuggestion(text: string, prompt: AskQuestionPrompt | undefined): string {
+  const letter = text.replace(/[.)]$/, "").toUpperCase();
+  const choice = prompt?.choices?.find((_, position) => choiceLetter(position) === letter);
+  return choice ? `${letter}. ${choice.label}` : text;
+}
 
 const promptOf = ({ input }: PendingQuestion, questionId: string): AskQuestionPrompt | undefined =>
   input.questions.find(({ id }) => id === questionId);

@@ -52,7 +52,8 @@ import { persistChatMessages, StoredTranscripts } from "./storedTranscripts.ts";
 
 const faster = { name: "edit_project", input: { updates: { tempo: 140 } } };
 const waltz = { name: "edit_project", input: { updates: { timeSignature: "3/4" } } };
-const MOOD = { id: "mood", question: "Which mood?" };
+const MOOD_CHOICES = ["Darker", "Brighter"].map((label, index) => ({ id: `${index}`, label }));
+const MOOD = { id: "mood", question: "Which mood?", choices: MOOD_CHOICES };
 
 let model: ScriptedModel;
 let service: ServiceProgram;
@@ -689,7 +690,10 @@ it("sends what was written during a turn when the turn has ended", async () => {
   ]);
 });
 
-it("takes what is written under a question as its answer", async () => {
+it.each([
+  ["neither, but louder ", "neither, but louder"],
+  ["b) ", "B. Brighter"],
+])("takes what is written under a question as its answer: %s", async (written, text) => {
   const chatId = await storedChat();
   const session = await open(chatId);
   const asked = () => vi.waitUntil(() => session.getSnapshot().pendingQuestion);
@@ -701,11 +705,11 @@ it("takes what is written under a question as its answer", async () => {
       );
   void send("mood");
   await asked();
-  write(chatId, "neither, but louder ");
+  write(chatId, written);
   expect([await send(), draft(chatId), waiting(chatId)]).toEqual([true, undefined, undefined]);
   await resting(chatId);
   expect(shown(chatId)).toEqual(["mood", "Done."]);
-  expect(answers()).toEqual([{ responses: [{ questionId: "mood", kind: "answered", text: "neither, but louder" }] }]);
+  expect(answers()).toEqual([{ responses: [{ questionId: "mood", kind: "answered", text }] }]);
 });
 
 it("lets a message wait when one that had waited has begun while it was on its way", async () => {

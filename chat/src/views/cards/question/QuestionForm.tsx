@@ -11,8 +11,7 @@ import {
 import { BareButton, Button, IconButton } from "@corvane/page/ui";
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
 import { chatStore } from "../../../state/chatSlice.ts";
-import type { PendingQuestion, QuestionAnswer } from "../../../tools/questions/pendingQuestion.ts";
-import { choiceLetter } from "../../transcript/questionResponses.ts";
+import { choiceLetter, type PendingQuestion, type QuestionAnswer } from "../../../tools/questions/pendingQuestion.ts";
 
 export type QuestionSet = Pick<PendingQuestion, "input" | "responses" | "submitting">;
 
@@ -82,14 +81,7 @@ export function QuestionForm({ questions, unanswered, onAnswer, onSkip, onSubmit
   }
 
   function write(typed: string) {
-    if (onAnswer(id, typed ? { kind: "freeform", text: withSuggestion(typed) } : null)) keepText(typed);
-  }
-
-  /** The letter before a suggested answer stands for that. The agent doesn't know the letters, and might take it for a key. */
-  function withSuggestion(typed: string): string {
-    const letter = typed.trim().toUpperCase();
-    const choice = choices.find((_, position) => choiceLetter(position) === letter);
-    return choice ? `${letter}. ${choice.label}` : typed;
+    if (onAnswer(id, typed ? { kind: "freeform", text: typed } : null)) keepText(typed);
   }
 
   /** The question takes the focus from the message, where an answer would be typed. The letters would be shortcuts. */
