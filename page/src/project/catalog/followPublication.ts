@@ -66,7 +66,7 @@ async function showCutover(projectId: string): Promise<void> {
 const ensured = new Set<string>();
 const ensuring = new Map<string, Promise<void>>();
 
-/** The chats move to the hosted service with the project; once is enough, however many results come in. */
+/** From now on the hosted service lists the chats. To look there once is enough, however many results come in. */
 async function ensureChats(projectId: string): Promise<void> {
   if (ensured.has(projectId)) return;
   const running = ensuring.get(projectId) ?? loadOrCreateChats(projectId);
