@@ -74,6 +74,8 @@ it("says when a loop has kept the song from another place", async () => {
   const told = { status: "success", warnings: [{ message: expect.stringContaining("Switch the loop off") }] };
   expect(await command({ action: "play", startPositionBeats: 20 })).toMatchObject(told);
   expect(await command({ action: "seek", positionBeats: 20 })).toMatchObject(told);
+  const inLoop = { warnings: [{ message: expect.stringMatching(/Seek to 8: the loop goes on from there\.$/) }] };
+  expect(await command({ action: "play", startPositionBeats: 8 })).toMatchObject(inLoop);
   for (const input of [{ action: "play" }, { action: "play", startPositionBeats: 0 }, { action: "stop" }]) {
     expect(await command(input)).not.toHaveProperty("warnings");
   }

@@ -149,7 +149,9 @@ function loopWarnings(
     command.action === "play" ? command.startPositionBeats : command.action === "seek" ? command.positionBeats : null;
   if (error || !isLooping || asked == null || Math.abs(playheadPosition - asked) < 1) return [];
   const place = `at beat ${Math.floor(playheadPosition)}, and not at ${asked}`;
-  const message = `The loop from beat ${loopStart} to ${loopEnd} is on, so the playhead is ${place}. Switch the loop off first.`;
+  const isInLoop = asked >= loopStart && asked < loopEnd;
+  const remedy = isInLoop ? `Seek to ${asked}: the loop goes on from there` : "Switch the loop off first";
+  const message = `The loop from beat ${loopStart} to ${loopEnd} is on, so the playhead is ${place}. ${remedy}.`;
   return [{ code: "LOOP_IS_ON", message }];
 }
 
