@@ -57,16 +57,19 @@ export const answersToSend = (pending: PendingQuestion): AskQuestionResponse[] =
 
 /** Finds "C minor", "F♯", "Am7" and "E2", but not "A slow waltz". */
 const NOTE_NAME = /\b(?!A [a-ln-z])[A-G][#b♯♭]?(?:maj|min|m)?\d*(?!\w)/;
+const ASKS_FOR_NOTE = /\b(?:key|chord|note)s?\b/i;
 
 /**
  * The letter before a suggested answer stands for that. The agent doesn't know the letters, and might take it for a key.
- * Where keys, chords or notes are suggested, it may be one: only the agent can ask.
+ * Where keys, chords or notes are asked for or suggested, it may be one: only the agent can ask.
  */
 function withSuggestion(text: string, prompt: AskQuestionPrompt | undefined): string {
   const letter = text.replace(/[.)]$/, "").toUpperCase();
   const choice = prompt?.choices?.find((_, position) => choiceLetter(position) === letter);
-  if (!choice) return text;
-  const mayBeNote = text.length === 1 && prompt?.choices?.some(({ label }) => NOTE_NAME.test(label));
+  if (!prompt || !choice) return text;
+  const isAboutNotes =
+    ASKS_FOR_NOTE.test(prompt.question) || prompt.choices?.some(({ label }) => NOTE_NAME.test(label));
+  const mayBeNote = text.length === 1 && isAboutNotes;
   return mayBeNote
     ? `${letter} (unclear: the note ${letter}, or answer ${letter}, “${choice.label}”)`
     : `${letter}. ${choice.label}`;
