@@ -115,9 +115,9 @@ export function carryEntryOver(
   const ordered = besideSameTracks(tracks.ops, live, shown);
   const notes = carryNotesOver(found, { metadata, ops: ordered }, options.piecesOf, options.takeBack);
   const set = carrySettingsOver(live, { metadata, ops: notes });
-  const faded = leaveFadesOfJoined(live, set, metadata, options.joinedTo);
-  const trimmed = carryTrimsOver(live, faded, metadata, options.piecesOf);
-  const levelled = setPiecesOfOthers(live, trimmed, metadata, options.piecesOf);
+  const trimmed = carryTrimsOver(live, set, metadata, options.piecesOf);
+  const faded = leaveFadesOfJoined(live, trimmed, metadata, options.joinedTo);
+  const levelled = setPiecesOfOthers(live, faded, metadata, options.piecesOf);
   const ended = endAtCuts(live, levelled, metadata, options.piecesOf);
   const settings = leaveCoveredEnds(live, ended, metadata);
   const lanes = carryLanesOver(live, { metadata, ops: settings }, options.deletedHere);

@@ -24,6 +24,7 @@ import { afterOps, contentEnd, contentStart, isAt } from "./carriedCuts.ts";
 import { findJoinedEnd } from "./carriedEnds.ts";
 import type { WaitingEntry } from "./carriedNotes.ts";
 import { isSlipped, isSoundSet, playSameSound, withSlip, withSoundSet } from "./heardSounds.ts";
+import { leaveTrack } from "./idleOperation.ts";
 import { isEndOf } from "./ownTrack.ts";
 import type { UncutPiece } from "./samePieces.ts";
 
@@ -87,6 +88,9 @@ export function leaveFadesOfJoined(
     const isBehind = (start: number) => start > end - 1e-6 && start < last;
     if (!joined.some(({ piece }) => isBehind(contentStart(piece, tempo)))) return op;
     const audioState = withFittingFades(withEnding(op.patch.audioState!, endingOf(whole!)));
+    const { expectedVersion, ...patch } = { ...op.patch, audioState };
+    // Once something else comes from the others, a fade alone would be read from the edit again, and set after all.
+    if (valuesEqual({ ...whole, ...patch }, whole)) return leaveTrack(whole!.trackId);
     return { ...op, patch: { ...op.patch, audioState } };
   });
 }

@@ -1,5 +1,6 @@
 import {
   type AudioClipStateV1,
+  buildAudioClipFadeOps,
   buildClearSpanOps,
   type ClipRecord,
   type ClipWindow,
@@ -369,7 +370,10 @@ it.each<[string, Step]>([
     const [here, there] = devices;
     change(here);
     bringInStep(devices);
-    set(() => ({ fadeOutSeconds: 0.5 }))(there);
+    for (const fadeOutSeconds of [0.5, 0.8]) {
+      const front = findClip(there.state.workingSnapshot, clip.id)!;
+      there.edit(buildAudioClipFadeOps(front, { fadeOutSeconds }, 120), "latest");
+    }
     if (order === "known") bringInStep(devices);
     here.takeBack("undo");
     bringInStep(order === "undone first" ? devices : devices.toReversed());
