@@ -82,8 +82,11 @@ export function withJoinedFades(
     const [front, present, now] = [from.clips[whole.id], findClip(live, whole.id), wanted.get(whole.id)];
     if (!front || !now || present?.audioState?.fadeOutSeconds === front.audioState?.fadeOutSeconds) continue;
     const end = joined.find((part) => isSameContent(part, whole) && isAt(endOf(part), endOf(whole)));
-    if (!end || isAt(endOf(front), endOf(whole)) || !isAt(endOf(now), endOf(whole))) continue;
-    const { fadeOutSeconds = 0 } = (findClip(live, end.id) ?? whole).audioState ?? {};
+    const hasCoveredEnd = ({ trackId, startBeat }: ClipRecord) =>
+      trackId === front.trackId && isAt(startBeat, front.startBeat + front.lengthBeats);
+    if (!end && !joined.some(hasCoveredEnd)) continue;
+    if (isAt(endOf(front), endOf(whole)) || !isAt(endOf(now), endOf(whole))) continue;
+    const { fadeOutSeconds = 0 } = ((end && findClip(live, end.id)) ?? whole).audioState ?? {};
     wanted.set(whole.id, withFadeOut(now, fadeOutSeconds));
   }
   return wanted;

@@ -116,7 +116,7 @@ export function carryEntryOver(
   const notes = carryNotesOver(found, { metadata, ops: ordered }, options.piecesOf, options.takeBack);
   const set = carrySettingsOver(live, { metadata, ops: notes });
   const trimmed = carryTrimsOver(live, set, metadata, options.piecesOf);
-  const faded = leaveFadesOfJoined(live, trimmed, metadata, options.joinedTo);
+  const faded = leaveFadesOfJoined(live, trimmed, metadata, options.joinedTo, options.former?.confirmedSnapshot.clips);
   const levelled = setPiecesOfOthers(live, faded, metadata, options.piecesOf);
   const ended = endAtCuts(live, levelled, metadata, options.piecesOf);
   const settings = leaveCoveredEnds(live, ended, metadata);

@@ -63,30 +63,44 @@ function withJoinedEnding(
   const theirs = whole && findJoinedEnd(live, ops, before, whole);
   // Where they have cut the front, their piece gets the end.
   const { tempo } = live.project;
-  if (!theirs || !front || !present || !isAt(contentEnd(present, tempo), contentEnd(front, tempo))) return op;
+  if (!whole || !front || !present || !isAt(contentEnd(present, tempo), contentEnd(front, tempo))) return op;
+  if (!theirs) {
+    // What covered its end is taken back: their fade-out was set where it ended before that.
+    const isUncovered = ops.some((each) => each.type === "clip.delete" && beginsBehind(before[each.clipId], front));
+    if (!isUncovered || contentEnd(whole, tempo) < contentEnd(front, tempo) + 1e-6) return op;
+    const { fadeOutSeconds = 0 } = whole.audioState ?? {};
+    return { ...op, patch: { ...op.patch, audioState: withFittingFades({ ...op.patch.audioState!, fadeOutSeconds }) } };
+  }
   const ending = carryChange(endingOf(before[theirs.id]!), endingOf(whole), endingOf(theirs));
   return { ...op, patch: { ...op.patch, audioState: withFittingFades(withEnding(op.patch.audioState!, ending)) } };
 }
 
+/** As what covers the end of a recording does. */
+const beginsBehind = (over: ClipRecord | undefined, front: ClipRecord) =>
+  over?.trackId === front.trackId && isAt(over.startBeat, front.startBeat + front.lengthBeats);
+
 /**
  * Others have joined to a recording again what followed the end that was faded here: the recording ends elsewhere now, and as they
- * have left it. `joinedTo` tells the pieces that are in it again.
+ * have left it. `joinedTo` tells the pieces that are in it again. The same where they have taken back what covered its end: that was
+ * among the `former` clips.
  */
 export function leaveFadesOfJoined(
   live: EngineProjectSnapshot,
   ops: readonly ProjectOperation[],
   metadata: OperationMetadata | undefined,
   joinedTo: (clipId: string) => readonly UncutPiece[],
+  former: readonly ClipRecord[] = [],
 ): readonly ProjectOperation[] {
   const { tempo } = live.project;
+  const gone = former.filter(({ id }) => !findClip(live, id));
   return ops.map((op) => {
     const whole = setsSound(op) ? findClip(live, op.clipId) : undefined;
-    const joined = whole?.audioState ? joinedTo(whole.id) : [];
-    const front = joined.length > 0 && readLocalMutationReceipt(metadata)?.revert.beforeSnapshots.clips[whole!.id];
+    const front = whole?.audioState && readLocalMutationReceipt(metadata)?.revert.beforeSnapshots.clips[whole.id];
     if (!front || !setsSound(op)) return op;
     const [end, last] = [contentEnd(front, tempo), contentEnd(whole!, tempo)];
     const isBehind = (start: number) => start > end - 1e-6 && start < last;
-    if (!joined.some(({ piece }) => isBehind(contentStart(piece, tempo)))) return op;
+    const isJoined = joinedTo(whole!.id).some(({ piece }) => isBehind(contentStart(piece, tempo)));
+    if (!isJoined && !(end < last - 1e-6 && gone.some((over) => beginsBehind(over, front)))) return op;
     const audioState = withFittingFades(withEnding(op.patch.audioState!, endingOf(whole!)));
     const { expectedVersion, ...patch } = { ...op.patch, audioState };
     // Once something else comes from the others, a fade alone would be read from the edit again, and set after all.

@@ -84,14 +84,17 @@ const crossfadeFrom =
       "latest",
     );
   };
-const cover: Step = (device) => {
-  const span = { trackId: clip.trackId, startBeat: 2, lengthBeats: 2 };
-  const options = { tempo: 120, normalize: String, createClipId: () => PIECE };
-  const { version, ...over } = { ...clip, ...span, id: THEIRS, name: "Over", asset: clip.asset! };
-  const audioState = { ...clip.audioState!, sourceDurationSeconds: 1 };
-  const ops = buildClearSpanOps(device.state.workingSnapshot.clips, span, options);
-  device.edit([...ops, { type: "clip.create", clip: { ...over, audioState } }], "latest");
-};
+const coverAt =
+  (startBeat: number): Step =>
+  (device) => {
+    const span = { trackId: clip.trackId, startBeat, lengthBeats: 2 };
+    const options = { tempo: 120, normalize: String, createClipId: () => PIECE };
+    const { version, ...over } = { ...clip, ...span, id: THEIRS, name: "Over", asset: clip.asset! };
+    const audioState = { ...clip.audioState!, sourceDurationSeconds: 1 };
+    const ops = buildClearSpanOps(device.state.workingSnapshot.clips, span, options);
+    device.edit([...ops, { type: "clip.create", clip: { ...over, audioState } }], "latest");
+  };
+const cover = coverAt(2);
 const turnAndCut: Step = (device) => {
   turn(device);
   cut(device);
@@ -364,9 +367,10 @@ it.each<[string, Partial<AudioClipStateV1>]>([
 it.each<[string, Step]>([
   ["cut", cut],
   ["what covers its middle", cover],
+  ["what covers its end", coverAt(6)],
 ])("fades no other end of a recording when %s is undone that others have faded out in front of", (_, change) => {
   for (const order of ["known", "undone first", "faded first"]) {
-    const devices = connectTwo();
+    const devices = connectTwo([{ ...clip, audioState: { ...clip.audioState!, fadeOutSeconds: 1 } }]);
     const [here, there] = devices;
     change(here);
     bringInStep(devices);
@@ -379,7 +383,7 @@ it.each<[string, Step]>([
     bringInStep(order === "undone first" ? devices : devices.toReversed());
     bringInStep(devices);
     for (const { state } of devices) {
-      expect(state.workingSnapshot.clips).toMatchObject([{ lengthBeats: 8, audioState: { fadeOutSeconds: 0 } }]);
+      expect(state.workingSnapshot.clips).toMatchObject([{ lengthBeats: 8, audioState: { fadeOutSeconds: 1 } }]);
     }
   }
 });
