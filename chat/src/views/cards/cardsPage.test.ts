@@ -64,7 +64,9 @@ test("an own answer can be typed at once, and leaves a chosen one alone", async 
   expect(await other.inputValue()).toBe("heroic, but sad");
 
   await darker.click();
+  await page.evaluate(() => addEventListener("keydown", () => (document.title = "A shortcut"), { once: true }));
   await page.keyboard.press("r");
+  expect(await page.title()).not.toBe("A shortcut");
   expect(await other.inputValue()).toBe("");
   expect(await darker.getAttribute("aria-pressed")).toBe("true");
 

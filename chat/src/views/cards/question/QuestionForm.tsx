@@ -84,11 +84,14 @@ export function QuestionForm({ questions, unanswered, onAnswer, onSkip, onSubmit
     if (onAnswer(id, typed ? { kind: "freeform", text: typed } : null)) keepText(typed);
   }
 
-  /** The question takes the focus from the message, where an answer would be typed. The letters would be shortcuts. */
+  /**
+   * The question takes the focus from the message, where an answer would be typed. The letters would be shortcuts. A chosen
+   * answer isn't replaced by them.
+   */
   function writeAtOnce(event: KeyboardEvent) {
-    if (response || !isTypedAhead(event.nativeEvent)) return;
+    if (!isTypedAhead(event.nativeEvent)) return;
     event.stopPropagation();
-    otherField.current?.focus();
+    if (!response) otherField.current?.focus();
   }
 
   function skip() {
@@ -134,7 +137,7 @@ export function QuestionForm({ questions, unanswered, onAnswer, onSkip, onSubmit
           key={`${id} choices`}
           role="group"
           aria-label="Suggested answers"
-          {...(!response && { [AWAITS_TYPING]: "" })}
+          {...awaitsTyping}
           onKeyDown={writeAtOnce}
         >
           {choices.map((choice, position) => (
@@ -188,6 +191,8 @@ export function QuestionForm({ questions, unanswered, onAnswer, onSkip, onSubmit
     </section>
   );
 }
+
+const awaitsTyping = { [AWAITS_TYPING]: "" };
 
 const freeTextOf = (response: AskQuestionResponse | undefined): string =>
   response?.kind === "answered" && response.choiceId === undefined ? response.text : "";
