@@ -44,36 +44,13 @@ export const unansweredQuestions = ({ input, responses }: PendingQuestion): read
 
 export const isAnswered = (pending: PendingQuestion): boolean => unansweredQuestions(pending).length === 0;
 
-/** A for the first choice. */
-export const choiceLetter = (index: number): string => String.fromCharCode(65 + index);
-
 /** What the user has written, without the space around it. A choice keeps its own words. */
-export const answersToSend = (pending: PendingQuestion): AskQuestionResponse[] =>
-  pending.responses.map((response) =>
+export const answersToSend = ({ responses }: PendingQuestion): AskQuestionResponse[] =>
+  responses.map((response) =>
     response.kind === "answered" && response.choiceId === undefined
-      ? { ...response, text: withSuggestion(response.text.trim(), promptOf(pending, response.questionId)) }
+      ? { ...response, text: response.text.trim() }
       : response,
   );
-
-/** Finds "C minor", "F♯", "Am7" and "E2", but not "A slow waltz". */
-const NOTE_NAME = /\b(?!A [a-ln-z])[A-G][#b♯♭]?(?:maj|min|m)?\d*(?!\w)/;
-const ASKS_FOR_NOTE = /\b(?:key|chord|note)s?\b/i;
-
-/**
- * The letter before a suggested answer stands for that. The agent doesn't know the letters, and might take it for a key.
- * Where keys, chords or notes are asked for or suggested, it may be one: only the agent can ask.
- */
-function withSuggestion(text: string, prompt: AskQuestionPrompt | undefined): string {
-  const letter = text.replace(/[.)]$/, "").toUpperCase();
-  const choice = prompt?.choices?.find((_, position) => choiceLetter(position) === letter);
-  if (!prompt || !choice) return text;
-  const isAboutNotes =
-    ASKS_FOR_NOTE.test(prompt.question) || prompt.choices?.some(({ label }) => NOTE_NAME.test(label));
-  const mayBeNote = text.length === 1 && isAboutNotes;
-  return mayBeNote
-    ? `${letter} (unclear: the note ${letter}, or answer ${letter}, “${choice.label}”)`
-    : `${letter}. ${choice.label}`;
-}
 
 const promptOf = ({ input }: PendingQuestion, questionId: string): AskQuestionPrompt | undefined =>
   input.questions.find(({ id }) => id === questionId);

@@ -69,10 +69,6 @@ test("an own answer can be typed at once, and leaves a chosen one alone", async 
   expect(await page.title()).not.toBe("A shortcut");
   expect(await other.inputValue()).toBe("");
   expect(await darker.getAttribute("aria-pressed")).toBe("true");
-
-  await other.fill("b");
-  await other.press("Enter");
-  await page.getByText("You answered: B. Brighter", { exact: true }).waitFor();
 });
 
 test("a question leaves the focus to who works elsewhere", async () => {

@@ -52,8 +52,7 @@ import { persistChatMessages, StoredTranscripts } from "./storedTranscripts.ts";
 
 const faster = { name: "edit_project", input: { updates: { tempo: 140 } } };
 const waltz = { name: "edit_project", input: { updates: { timeSignature: "3/4" } } };
-const MOOD_CHOICES = ["Darker", "Brighter"].map((label, index) => ({ id: `${index}`, label }));
-const MOOD = { id: "mood", question: "Which mood?", choices: MOOD_CHOICES };
+const MOOD = { id: "mood", question: "Which mood?" };
 
 let model: ScriptedModel;
 let service: ServiceProgram;
@@ -690,10 +689,7 @@ it("sends what was written during a turn when the turn has ended", async () => {
   ]);
 });
 
-it.each([
-  ["neither, but louder ", "neither, but louder"],
-  ["b) ", "B. Brighter"],
-])("takes what is written under a question as its answer: %s", async (written, text) => {
+it("takes what is written under a question as its answer", async () => {
   const chatId = await storedChat();
   const session = await open(chatId);
   const asked = () => vi.waitUntil(() => session.getSnapshot().pendingQuestion);
@@ -705,11 +701,11 @@ it.each([
       );
   void send("mood");
   await asked();
-  write(chatId, written);
+  write(chatId, "neither, but louder ");
   expect([await send(), draft(chatId), waiting(chatId)]).toEqual([true, undefined, undefined]);
   await resting(chatId);
   expect(shown(chatId)).toEqual(["mood", "Done."]);
-  expect(answers()).toEqual([{ responses: [{ questionId: "mood", kind: "answered", text }] }]);
+  expect(answers()).toEqual([{ responses: [{ questionId: "mood", kind: "answered", text: "neither, but louder" }] }]);
 });
 
 it("lets a message wait when one that had waited has begun while it was on its way", async () => {

@@ -1,5 +1,8 @@
 import type { AskQuestionInput, AskQuestionResponse } from "@corvane/agent-contracts";
 
+/** A for the first choice. */
+export const choiceLetter = (index: number): string => String.fromCharCode(65 + index);
+
 export function questionResponseSummary(
   response: AskQuestionResponse,
   input: { readonly questions: readonly Pick<AskQuestionInput["questions"][number], "id" | "choices">[] },

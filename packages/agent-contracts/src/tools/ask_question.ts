@@ -15,6 +15,7 @@ export const askQuestionTool = defineTool({
     "Ask only when the creator's taste materially changes the result, when materially different readings remain after inspection, or when a consequential fork has no safe default.",
     "Do not ask when the current context, an inspection or an earlier answer of the creator settles it, or when a coherent default that can be undone suffices.",
     "Never write Other or free-text choices; the studio owns that path.",
+    "The creator sees your choices as A, B, C and D, in their order, and may answer with a letter alone. Where that could as well be a note or a key, ask which is meant.",
     `Prefer a single short question. Make exactly one ${TOOL.ask_question} call, with no other tool calls beside it.`,
   ].join("\n"),
 });

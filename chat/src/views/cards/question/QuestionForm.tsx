@@ -11,7 +11,8 @@ import {
 import { BareButton, Button, IconButton } from "@corvane/page/ui";
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
 import { chatStore } from "../../../state/chatSlice.ts";
-import { choiceLetter, type PendingQuestion, type QuestionAnswer } from "../../../tools/questions/pendingQuestion.ts";
+import type { PendingQuestion, QuestionAnswer } from "../../../tools/questions/pendingQuestion.ts";
+import { choiceLetter } from "../../transcript/questionResponses.ts";
 
 export type QuestionSet = Pick<PendingQuestion, "input" | "responses" | "submitting">;
 
