@@ -527,6 +527,7 @@ export {
   planRestoreRequest,
   readHistoryMeter,
   reencodeNotes,
+  uncoveredFades,
   withHistoryMeter,
 } from "./history/index.ts";
 export { getDefaultLoopEndBeats } from "./meter/loopBounds.ts";

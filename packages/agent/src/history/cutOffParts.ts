@@ -8,6 +8,7 @@ import {
 } from "@corvane/project-ops";
 import { changesOfPlace, contentOf } from "./placeBesideOthers.ts";
 import type { RestoreStep, Wanted } from "./planEntities.ts";
+import { uncoveredFades } from "./uncoveredFades.ts";
 
 /**
  * The parts that a step cuts off clips again, as these clips are by now: where they were moved to since, with the notes that were
@@ -60,42 +61,50 @@ export function withPartsAsNow(
     const fadeOutSeconds = now.audioState?.fadeOutSeconds;
     const isEnd = Math.abs(read(part).last - read(present).last) < AUDIO_CLIP_BEAT_EPSILON;
     if (!fadeOutSeconds || !isEnd || fadeOutSeconds === left.audioState?.fadeOutSeconds) continue;
-    wanted.set(part.id, withFadeOut(wanted.get(part.id)!, fadeOutSeconds));
-    wanted.set(now.id, withFadeOut(now, left.audioState?.fadeOutSeconds ?? 0));
+    wanted.set(part.id, withFades(wanted.get(part.id)!, { fadeOutSeconds }));
+    wanted.set(now.id, withFades(now, { fadeOutSeconds: left.audioState?.fadeOutSeconds ?? 0 }));
   }
   return wanted;
 }
 
 /**
- * The clips that a step joins with their ends again fade out as those do by now. A fade-out that was set since where the first part
- * ended belongs to that place, and not to the end of all of it.
+ * Where a step joins clips with their ends again, or takes away what lay over them, they fade as the ends do by now, or as they did
+ * before. A fade that was set since at the edge of what was left belongs to that place, and not to the edge of all of it.
  */
 export function withJoinedFades(
   wanted: Wanted<ClipRecord>,
   { live, from, to }: RestoreStep,
   tempo: ProjectTempo,
 ): Wanted<ClipRecord> {
-  const endOf = (clip: ClipRecord) => contentOf(clip, clip.audioState?.reversed, tempo).last;
+  const placeOf = (clip: ClipRecord) => contentOf(clip, clip.audioState?.reversed, tempo);
   const isAt = (one: number, other: number) => Math.abs(one - other) < AUDIO_CLIP_BEAT_EPSILON;
-  const joined = Object.values(from.clips).filter(({ id, audioState }) => audioState && !to.clips[id]);
-  for (const whole of joined.length > 0 ? Object.values(to.clips) : []) {
+  const before = Object.values(from.clips);
+  const joined = before.filter(({ id, audioState }) => audioState && !to.clips[id]);
+  for (const whole of Object.values(to.clips)) {
     const [front, present, now] = [from.clips[whole.id], findClip(live, whole.id), wanted.get(whole.id)];
-    if (!front || !now || present?.audioState?.fadeOutSeconds === front.audioState?.fadeOutSeconds) continue;
-    const end = joined.find((part) => isSameContent(part, whole) && isAt(endOf(part), endOf(whole)));
-    const hasCoveredEnd = ({ trackId, startBeat }: ClipRecord) =>
-      trackId === front.trackId && isAt(startBeat, front.startBeat + front.lengthBeats);
-    if (!end && !joined.some(hasCoveredEnd)) continue;
-    if (isAt(endOf(front), endOf(whole)) || !isAt(endOf(now), endOf(whole))) continue;
-    const { fadeOutSeconds = 0 } = ((end && findClip(live, end.id)) ?? whole).audioState ?? {};
-    wanted.set(whole.id, withFadeOut(now, fadeOutSeconds));
+    const setSince = FADES.filter((fade) => present?.audioState?.[fade] !== front?.audioState?.[fade]);
+    if (!front || !now || setSince.length === 0) continue;
+    const [all, shown, wantedPlace] = [placeOf(whole), placeOf(front), placeOf(now)];
+    const isEnd = (part: ClipRecord) => isSameContent(part, whole) && isAt(placeOf(part).last, all.last);
+    const end = isAt(shown.last, all.last) ? undefined : joined.find(isEnd);
+    const fades = {
+      ...uncoveredFades(front, whole, { before, after: (id) => to.clips[id], tempo }),
+      ...(end && { fadeOutSeconds: (findClip(live, end.id) ?? whole).audioState?.fadeOutSeconds }),
+    };
+    const hasEdge = {
+      fadeInSeconds: isAt(wantedPlace.first, all.first),
+      fadeOutSeconds: isAt(wantedPlace.last, all.last),
+    };
+    const own = setSince.flatMap((fade) => (fades[fade] !== undefined && hasEdge[fade] ? [[fade, fades[fade]]] : []));
+    if (own.length > 0) wanted.set(whole.id, withFades(now, Object.fromEntries(own)));
   }
   return wanted;
 }
 
-const withFadeOut = (clip: ClipRecord, fadeOutSeconds: number): ClipRecord =>
-  clip.audioState
-    ? { ...clip, audioState: clampAudioClipState({ ...clip.audioState, fadeOutSeconds }, clip.asset) }
-    : clip;
+const FADES = ["fadeInSeconds", "fadeOutSeconds"] as const;
+
+const withFades = (clip: ClipRecord, fades: ReturnType<typeof uncoveredFades>): ClipRecord =>
+  clip.audioState ? { ...clip, audioState: clampAudioClipState({ ...clip.audioState, ...fades }, clip.asset) } : clip;
 
 const isSameContent = (one: ClipRecord, other: ClipRecord): boolean =>
   one.ravoscript === other.ravoscript && one.asset?.assetId === other.asset?.assetId;

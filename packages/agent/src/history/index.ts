@@ -14,3 +14,4 @@ export { hasOnlyMoved } from "./planTracks.ts";
 export { type HistoryRestoreRequest, planRestoreRequest } from "./restoreRequest.ts";
 export type { NotesSince } from "./stepOnPresent.ts";
 export { editsTakenBackBy, idTakingBack, MOST_NAMED } from "./takenBackName.ts";
+export { uncoveredFades } from "./uncoveredFades.ts";

@@ -1,4 +1,4 @@
-import type { OperationMetadata } from "@corvane/agent";
+import { type OperationMetadata, uncoveredFades } from "@corvane/agent";
 import {
   type AudioClipStateV1,
   type ClipRecord,
@@ -20,6 +20,7 @@ import {
   withFittingFades,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+import { takesWorkBack } from "../edits/resolvedCommandTally.ts";
 import { afterOps, contentEnd, contentStart, isAt } from "./carriedCuts.ts";
 import { findJoinedEnd } from "./carriedEnds.ts";
 import type { WaitingEntry } from "./carriedNotes.ts";
@@ -47,7 +48,9 @@ export function carrySettingsOver(
       return { ...lastTempoOp, updates: { ...lastTempoOp.updates, tempo: live.project.tempo ?? null } };
     }
     const carried = withSettingsOfOthers(found, op, before, after);
-    return setsSound(carried) ? withJoinedEnding(live, carried, ops, before.clips, after.clips) : carried;
+    return setsSound(carried)
+      ? withJoinedEnding(live, carried, ops, before.clips, after.clips, takesWorkBack(metadata))
+      : carried;
   });
 }
 
@@ -58,6 +61,7 @@ function withJoinedEnding(
   ops: readonly ProjectOperation[],
   before: Entities["clips"],
   after: Entities["clips"],
+  isUndo: boolean,
 ): ProjectOperation {
   const [front, whole, present] = [before[op.clipId], after[op.clipId], findClip(live, op.clipId)];
   const theirs = whole && findJoinedEnd(live, ops, before, whole);
@@ -65,23 +69,18 @@ function withJoinedEnding(
   const { tempo } = live.project;
   if (!whole || !front || !present || !isAt(contentEnd(present, tempo), contentEnd(front, tempo))) return op;
   if (!theirs) {
-    // What covered its end is taken back: their fade-out was set where it ended before that.
-    const isUncovered = ops.some((each) => each.type === "clip.delete" && beginsBehind(before[each.clipId], front));
-    if (!isUncovered || contentEnd(whole, tempo) < contentEnd(front, tempo) + 1e-6) return op;
-    const { fadeOutSeconds = 0 } = whole.audioState ?? {};
-    return { ...op, patch: { ...op.patch, audioState: withFittingFades({ ...op.patch.audioState!, fadeOutSeconds }) } };
+    const lying = { before: Object.values(before), after: (id: string) => after[id], tempo };
+    const fades = isUndo ? uncoveredFades(front, whole, lying) : {};
+    if (Object.keys(fades).length === 0) return op;
+    return { ...op, patch: { ...op.patch, audioState: withFittingFades({ ...op.patch.audioState!, ...fades }) } };
   }
   const ending = carryChange(endingOf(before[theirs.id]!), endingOf(whole), endingOf(theirs));
   return { ...op, patch: { ...op.patch, audioState: withFittingFades(withEnding(op.patch.audioState!, ending)) } };
 }
 
-/** As what covers the end of a recording does. */
-const beginsBehind = (over: ClipRecord | undefined, front: ClipRecord) =>
-  over?.trackId === front.trackId && isAt(over.startBeat, front.startBeat + front.lengthBeats);
-
 /**
  * Others have joined to a recording again what followed the end that was faded here: the recording ends elsewhere now, and as they
- * have left it. `joinedTo` tells the pieces that are in it again. The same where they have taken back what covered its end: that was
+ * have left it. `joinedTo` tells the pieces that are in it again. The same where they have taken away what lay over its edge: that was
  * among the `former` clips.
  */
 export function leaveFadesOfJoined(
@@ -92,7 +91,6 @@ export function leaveFadesOfJoined(
   former: readonly ClipRecord[] = [],
 ): readonly ProjectOperation[] {
   const { tempo } = live.project;
-  const gone = former.filter(({ id }) => !findClip(live, id));
   return ops.map((op) => {
     const whole = setsSound(op) ? findClip(live, op.clipId) : undefined;
     const front = whole?.audioState && readLocalMutationReceipt(metadata)?.revert.beforeSnapshots.clips[whole.id];
@@ -100,8 +98,13 @@ export function leaveFadesOfJoined(
     const [end, last] = [contentEnd(front, tempo), contentEnd(whole!, tempo)];
     const isBehind = (start: number) => start > end - 1e-6 && start < last;
     const isJoined = joinedTo(whole!.id).some(({ piece }) => isBehind(contentStart(piece, tempo)));
-    if (!isJoined && !(end < last - 1e-6 && gone.some((over) => beginsBehind(over, front)))) return op;
-    const audioState = withFittingFades(withEnding(op.patch.audioState!, endingOf(whole!)));
+    const uncovered = uncoveredFades(front, whole!, { before: former, after: (id) => findClip(live, id), tempo });
+    // Without another fade, they may as well have drawn it out, where the next one was: what is set here is for its new end.
+    const isAsBefore = valuesEqual({ ...front.audioState, ...uncovered }, front.audioState);
+    if (!isJoined && isAsBefore) return op;
+    const audioState = withFittingFades(
+      isJoined ? withEnding(op.patch.audioState!, endingOf(whole!)) : { ...op.patch.audioState!, ...uncovered },
+    );
     const { expectedVersion, ...patch } = { ...op.patch, audioState };
     // Once something else comes from the others, a fade alone would be read from the edit again, and set after all.
     if (valuesEqual({ ...whole, ...patch }, whole)) return leaveTrack(whole!.trackId);

@@ -364,27 +364,51 @@ it.each<[string, Partial<AudioClipStateV1>]>([
   }
 });
 
-it.each<[string, Step]>([
-  ["cut", cut],
-  ["what covers its middle", cover],
-  ["what covers its end", coverAt(6)],
-])("fades no other end of a recording when %s is undone that others have faded out in front of", (_, change) => {
+/** Drags the next one over its end. */
+const coverWithNext: Step = (device) => {
+  const span = { trackId: clip.trackId, startBeat: 6, lengthBeats: next.lengthBeats };
+  const options = { tempo: 120, normalize: String, createClipId: () => PIECE, excludeClipId: next.id };
+  const ops = buildClearSpanOps(device.state.workingSnapshot.clips, span, options);
+  device.edit([...ops, { type: "clip.update", clipId: next.id, patch: { startBeat: 6 } }], "latest");
+};
+
+it.each<[string, Step, "fadeInSeconds" | "fadeOutSeconds"]>([
+  ["cut", cut, "fadeOutSeconds"],
+  ["what covers its middle", cover, "fadeOutSeconds"],
+  ["what covers its end", coverAt(6), "fadeOutSeconds"],
+  ["the next one's move over its end", coverWithNext, "fadeOutSeconds"],
+  ["what covers its start", coverAt(0), "fadeInSeconds"],
+])("fades no other edge of a recording when %s is undone that others have faded beside", (_, change, fade) => {
   for (const order of ["known", "undone first", "faded first"]) {
-    const devices = connectTwo([{ ...clip, audioState: { ...clip.audioState!, fadeOutSeconds: 1 } }]);
+    const own = { fadeInSeconds: 1, fadeOutSeconds: 1 };
+    const devices = connectTwo([{ ...clip, audioState: { ...clip.audioState!, ...own } }, next]);
     const [here, there] = devices;
     change(here);
     bringInStep(devices);
-    for (const fadeOutSeconds of [0.5, 0.8]) {
-      const front = findClip(there.state.workingSnapshot, clip.id)!;
-      there.edit(buildAudioClipFadeOps(front, { fadeOutSeconds }, 120), "latest");
+    for (const seconds of [0.5, 0.8]) {
+      const rest = findClip(there.state.workingSnapshot, clip.id)!;
+      there.edit(buildAudioClipFadeOps(rest, { [fade]: seconds }, 120), "latest");
     }
     if (order === "known") bringInStep(devices);
     here.takeBack("undo");
     bringInStep(order === "undone first" ? devices : devices.toReversed());
     bringInStep(devices);
     for (const { state } of devices) {
-      expect(state.workingSnapshot.clips).toMatchObject([{ lengthBeats: 8, audioState: { fadeOutSeconds: 1 } }]);
+      expect(findClip(state.workingSnapshot, clip.id), order).toMatchObject({ lengthBeats: 8, audioState: own });
     }
+  }
+});
+
+it("fades a recording out that others have drawn out where they deleted the next one", () => {
+  const devices = connectTwo([clip, next]);
+  const [here, there] = devices;
+  here.edit([{ type: "clip.delete", clipId: next.id }], "latest");
+  drawOut(here);
+  there.edit(buildAudioClipFadeOps(clip, { fadeOutSeconds: 0.5 }, 120), "latest");
+  bringInStep([here]);
+  bringInStep(devices);
+  for (const { state } of devices) {
+    expect(state.workingSnapshot.clips).toMatchObject([{ lengthBeats: 10, audioState: { fadeOutSeconds: 0.5 } }]);
   }
 });
 

@@ -4,6 +4,7 @@ import {
   mergeHistorySteps,
   normalizeHistoryMeter,
   planRestoreRequest,
+  uncoveredFades,
 } from "@corvane/agent";
 import {
   AUDIO_CLIP_TIME_EPSILON_SECONDS,
@@ -28,7 +29,7 @@ import { readTakenBack } from "../edits/resolvedCommandTally.ts";
 import { loadPendingOperationsForFold } from "../operationLog.ts";
 import { requireProjectState } from "../projectStateRows.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { afterOps } from "./carriedCuts.ts";
+import { afterOps, playSamePart } from "./carriedCuts.ts";
 import type { SavedWork } from "./carriedEntry.ts";
 import { entriesOf, entriesTakenBack, takenBackReader, withCarriedSteps } from "./carriedSteps.ts";
 import {
@@ -99,14 +100,15 @@ export function planReplayedUndo(
   // Another person may have made the crossfade before they knew of this edit.
   const { before, after } = mergeHistorySteps(withCarriedSteps(store, live.projectId, request).bases);
   const [from, to] = direction === "undo" ? [after, before] : [before, after];
-  return { ...plan, ops: withCrossfades(live, plan.ops, from.clips, to.clips) };
+  return { ...plan, ops: withFades(live, plan.ops, from.clips, to.clips) };
 }
 
 /**
  * Of crossfades the history of the clips doesn't tell: they stay as others have left them, but for what is undone. A move or a
- * deletion ends the crossfade that leads to the clip, and a cut that comes or goes leaves the clip's end to another part.
+ * deletion ends the crossfade that leads to the clip, and a cut that comes or goes leaves the clip's end to another part. Nor does
+ * it tell that a fade was set where something lay over the clip's edge.
  */
-function withCrossfades(
+function withFades(
   live: EngineProjectSnapshot,
   ops: RestorePlan["ops"],
   from: HistoryStepBasis["before"]["clips"],
@@ -121,22 +123,33 @@ function withCrossfades(
     return (isTurned ? is : now).get(nextId) ?? [];
   });
   const reached = afterOps(live, ops);
+  const { tempo } = reached.project;
+  const lying = { before: Object.values(from), after: (id: string) => to[id], tempo };
+  const fadesOf = (part: ClipRecord) => {
+    const [shown, whole, present] = [from[part.id], to[part.id], findClip(live, part.id)];
+    const isFaded = present?.audioState && shown && !haveSameFades(present, shown);
+    return isFaded && whole && playSamePart(part, whole, tempo) ? uncoveredFades(shown, whole, lying) : {};
+  };
   const crossfades = reached.clips.flatMap((part) => {
     if (!part.audioState) return [];
-    const { crossfadeToNext: present, ...state } = part.audioState;
+    const { crossfadeToNext: present, ...found } = part.audioState;
+    const state = { ...found, ...fadesOf(part) };
     const isMade = present && was.has(present.nextClipId) && !is.has(present.nextClipId);
     if (isMade) return [];
     const [wanted] = joined.flatMap((clip) => {
       if (part.id !== clip.id && !endsAlike(part, clip)) return [];
       const audioState = { ...state, crossfadeToNext: crossfadeOf(clip)! };
       const next = findClip(reached, audioState.crossfadeToNext.nextClipId);
-      return isValidAudioCrossfade({ ...part, audioState }, next, reached.project.tempo) ? audioState : [];
+      return isValidAudioCrossfade({ ...part, audioState }, next, tempo) ? audioState : [];
     });
-    if (valuesEqual(wanted?.crossfadeToNext, present)) return [];
+    if (valuesEqual(wanted?.crossfadeToNext, present) && valuesEqual(state, found)) return [];
     return { type: "clip.update", clipId: part.id, patch: { audioState: wanted ?? state } } as const;
   });
   return [...ops, ...crossfades];
 }
+
+const haveSameFades = ({ audioState: one }: ClipRecord, { audioState: other }: ClipRecord): boolean =>
+  one?.fadeInSeconds === other?.fadeInSeconds && one?.fadeOutSeconds === other?.fadeOutSeconds;
 
 /** Whether two parts end at the same place of one recording. */
 function endsAlike(one: ClipRecord, other: ClipRecord): boolean {
@@ -166,7 +179,7 @@ export function planReplayedRevert(
   const { before, after } = mergeHistorySteps(steps);
   const operations = isUndoTold(plan.ops)
     ? []
-    : withCrossfades(live, plan.ops, after.clips, before.clips).map(withoutGuardVersion);
+    : withFades(live, plan.ops, after.clips, before.clips).map(withoutGuardVersion);
   const snapshot = afterOps(live, operations);
   const isRefused = operations.length > 0 && snapshot === live;
   return isRefused ? undefined : { operations, snapshot };
@@ -283,7 +296,7 @@ export function waitingUndoReplayer(
     if (!isHidden) {
       const revert = readLocalMutationReceipt(entry.metadata)?.revert;
       const sides = [revert?.beforeSnapshots.clips ?? {}, revert?.afterSnapshots.clips ?? {}] as const;
-      return { ops: withCrossfades(live, plan.ops, ...sides).map(withoutGuardVersion), lostUndos: [] };
+      return { ops: withFades(live, plan.ops, ...sides).map(withoutGuardVersion), lostUndos: [] };
     }
     const clip = live.clips.find(({ id }) => entry.ops.some((op) => op.type === "clip.update" && op.clipId === id));
     const lostUndos = plan.skipped > 0 && clip ? [{ id: clip.id, name: clip.name }] : [];
