@@ -9,7 +9,8 @@ export function collectGarbage(): void {
 
 /** Each sound of a project is dropped by a request of its own, right after the other. */
 const CLEAR_DELAY_MS = 500;
-const MAX_DROPPED_BYTES = 64 * 2 ** 20;
+/** Memory is cleared once this much of it belongs to sound that was dropped: a few minutes. */
+export const MAX_DROPPED_BYTES = 64 * 2 ** 20;
 
 let droppedBytes = 0;
 

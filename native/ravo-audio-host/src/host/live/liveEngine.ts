@@ -12,7 +12,7 @@ import type { PreparedPlan } from "../../engine/plan/preparePlan.ts";
 import type { EngineDiagnostics } from "../../engine/readout/describeEngine.ts";
 import { beatAt, type TempoMap, tempoAt } from "../../engine/tempoMap.ts";
 import type { InstrumentSample } from "../../sampler/samplerVoice.ts";
-import { collectGarbage } from "../device/collectGarbage.ts";
+import { collectGarbage, MAX_DROPPED_BYTES } from "../device/collectGarbage.ts";
 import { CoreShare } from "./coreShare.ts";
 import { engineFrom, stateOf } from "./engineState.ts";
 import { CROWDED_LEAD_FRAMES, Pace } from "./pace.ts";
@@ -59,9 +59,6 @@ export interface LiveDiagnostics extends EngineDiagnostics {
 }
 
 type LiveOptions = Required<Pick<EngineOptions, "now" | "onTrackFailure">>;
-
-/** Memory is cleared once this much of it belongs to removed samples: a few minutes of sound. */
-const MAX_DROPPED_BYTES = 64 * 2 ** 20;
 
 /** After a request, there may be something to do for so long that only a helper knows of: a note that is still to begin. */
 const AWAKE_SECONDS = 2;
@@ -420,9 +417,8 @@ export class LiveEngine {
   }
 
   /**
-   * Sound that threads share is kept until each of them has cleared its memory. It doesn't count as theirs, so that
-   * this one, which makes little else, might not do it for hours. After a new plan, on the other hand, it would do so
-   * soon after the start: with any but the smallest, a dropout.
+   * This thread, too, keeps sound that was dropped, as `clearDropped` says. After a new plan, on the other hand, it would clear its
+   * memory soon after the start: with any but the smallest, a dropout.
    */
   #clearMemory() {
     this.#droppedBytes = 0;
