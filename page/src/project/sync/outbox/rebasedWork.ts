@@ -91,7 +91,8 @@ const ONLY_THERE = "Only an undo there brings yours back";
 const LOST_WORK: Readonly<Record<LostWork["kind"], (name: string) => string>> = {
   notes: (name) => `Another device has changed or deleted notes in ${name} that you had changed. ${ONLY_THERE}`,
   effect: (name) => `Another device has removed or reset an effect of ${name} that you had set. ${ONLY_THERE}`,
-  automation: (name) => `Another device has replaced automation of ${name} that you had drawn. ${ONLY_THERE}`,
+  automation: (name) =>
+    `Another device has replaced or deleted automation of ${name} that you had drawn. ${ONLY_THERE}`,
   tempo: (name) => `Another device has replaced the tempo that you had set: ${name}. Set it again to get it back`,
   timeSignature: (name) =>
     `Another device has replaced the time signature that you had set: ${name}. Set it again to get it back`,

@@ -21,6 +21,12 @@ const newLane = (number: number, ...values: number[]): ProjectOperation => {
   const lane = { id: testId(number), trackId, target, enabled: true, points: pointsOf(...values) };
   return { type: "automation.lane.create", lane };
 };
+const automateFilter = (...values: number[]): ProjectOperation => {
+  const target = { kind: "instrument", trackId, param: "filter.cutoffHz" } as const;
+  return { type: "automation.lane.create", lane: { id: testId(53), trackId, target, points: pointsOf(...values) } };
+};
+const violin = { presetId: "Violin", instrumentId: "Violin", deviceKind: "sampler" } as const;
+const chooseViolin: ProjectOperation = { type: "device.assign", trackId, ...violin };
 const addDelay = (timeSeconds = 0.25, feedback = 0.25): ProjectOperation => {
   const params = { timeSeconds, feedback };
   return { type: "effect.add", trackId, kind: "delay", effectInstanceId: "delay", index: 1, params };
@@ -33,7 +39,8 @@ const remove: ProjectOperation = { type: "effect.remove", ...reverb };
 const disputed = testClip({ id: testId(77), name: "Bridge", startBeat: 100 });
 
 function openDevices(count = 2) {
-  const track = testTrack({ effects: { insertOrder: ["reverb"], reverb: { enabled: true, wet: 0.3 } } });
+  const effects = { insertOrder: ["reverb"], reverb: { enabled: true, wet: 0.3 } } as const;
+  const track = testTrack({ deviceKind: "synth", effects });
   const clip = testClip({ name: "Verse", ravoscript: "N: C4 @1:1 → 1\nN: D4 @1:2 → 1\nN: E4 @1:3 → 1" });
   const target = { kind: "track", trackId, param: "pan" } as const;
   const lane = { id: laneId, trackId, target, enabled: true, points: [{ timeBeats: 0, value: 0 }] };
@@ -101,6 +108,7 @@ it.each<[string, ProjectOperation, ProjectOperation[], string?]>([
     [newLane(52, 0), { type: "automation.points.replace", laneId: testId(52), points: pointsOf(0, -20, -30) }],
     "automation Track",
   ],
+  ["automation of an instrument that others replace", automateFilter(500, 900), [chooseViolin], "automation Track"],
   ["no new automation that others have only opened as well", newLane(51, -3, -10, -5), [newLane(52, 0)]],
   ["a new effect that others have added with other settings", addDelay(1, 0.5), [addDelay(0.1, 0.2)], "effect Track"],
   ["no new effect that others have added as it comes", addDelay(1, 0.5), [addDelay()]],

@@ -45,6 +45,7 @@ function placesOf(op: ProjectOperation): readonly Place[] {
   switch (op.type) {
     case "project.update":
       return SETTINGS.flatMap((kind) => (op.updates[kind] === undefined ? [] : { kind, id: kind }));
+    case "automation.lane.delete":
     case "automation.points.replace":
       return [{ kind: "automation", id: op.laneId }];
     case "clip.update":
@@ -123,8 +124,12 @@ export function tellLostWork(
   const takesWork = (op: ProjectOperation) => (place: Place) => {
     const [found, mine, theirs] = [...sides, live].map((snapshot) => look(snapshot, place)[0]);
     const was = found ?? lookNew(place);
-    if (was === undefined || theirs === undefined || valuesEqual(was, theirs) || valuesEqual(found, mine)) return false;
-    if (op.type === "automation.points.replace") {
+    if (was === undefined || theirs === undefined || valuesEqual(was, theirs)) return false;
+    // Whoever chooses another instrument deletes what others have automated of the former one, also without having seen it.
+    const isLaneGone = op.type === "automation.lane.delete";
+    if (!isLaneGone && valuesEqual(found, mine)) return false;
+    if (isLaneGone || op.type === "automation.points.replace") {
+      const written = isLaneGone ? [] : op.points;
       const isIn = (points: Points) => (point: Points[number]) => points.some((other) => valuesEqual(point, other));
       const isKnown = isIn(was as Points);
       const drawn = (theirs as Points).filter((point) => !isKnown(point));
@@ -132,9 +137,9 @@ export function tellLostWork(
         !(theirs as Points).some(({ timeBeats }) => timeBeats === beat);
       const isLeft = isIn((mine ?? []) as Points);
       // One that they have recorded over is back in the middle of it, there or at another beat, and breaks it.
-      const isBack = (was as Points).some((point) => isGone(point) && !isLeft(point)) && op.points.some(isGone);
+      const isBack = (was as Points).some((point) => isGone(point) && !isLeft(point)) && written.some(isGone);
       // A single point is no more than a fader that both have moved.
-      return drawn.length > 1 && (!drawn.every(isIn(op.points)) || isBack);
+      return drawn.length > 1 && (!drawn.every(isIn(written)) || isBack);
     }
     if (mine === undefined) return op.type === "effect.remove";
     if (place.kind === "notes") {
