@@ -10,6 +10,8 @@ export interface ExportedFile {
 export interface ExportFailureDetails {
   blockers?: readonly ExportReadinessBlocker[];
   missingAssetIds?: readonly string[];
+  /** What the user is told instead of the code's sentence. */
+  advice?: string;
 }
 
 /** What was to be exported can't be. */

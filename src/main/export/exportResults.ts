@@ -96,7 +96,7 @@ export type ExportServiceResult =
 export function exportFailure(
   kind: ExportKind,
   code: MediaExportFailureCode,
-  { blockers, missingAssetIds }: ExportFailureDetails = {},
+  { blockers, missingAssetIds, advice }: ExportFailureDetails = {},
   cause?: unknown,
 ): ExportFailure {
   const publicBlockers = blockers && publicExportBlockers(blockers);
@@ -105,7 +105,7 @@ export function exportFailure(
     status: "failure",
     kind,
     code,
-    message: isStale ? publicBlockers[0].message : failureMessage(code, cause),
+    message: isStale ? publicBlockers[0].message : (advice ?? failureMessage(code, cause)),
     missingAssetIds: missingAssetIds?.filter((id) => PUBLIC_ASSET_ID_RE.test(id)).sort(lexicalCompare),
     blockers: publicBlockers,
   };

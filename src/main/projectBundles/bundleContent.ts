@@ -12,8 +12,8 @@ import {
   PROJECT_BUNDLE_VERSION,
   type ProjectBundleManifest,
 } from "./bundleFormat.ts";
-import { archiveTooLarge, entryName, lowerHash, tooManyEntries } from "./orderedStreamingZip.ts";
-import { assertWritable, metadataTooLarge, stringifyStable } from "./stableJson.ts";
+import { archiveTooLarge, entryName, lowerHash, metadataTooLarge, tooManyEntries } from "./orderedStreamingZip.ts";
+import { assertWritable, stringifyStable } from "./stableJson.ts";
 import { PROJECT_BUNDLE_ZIP_MAX_ENTRIES, ZIP_UINT32_MAX, zipByteLength } from "./zipFormat.ts";
 
 const UNSAFE_ASSET_ID = "Bundle asset has an invalid or unsafe assetId";

@@ -75,13 +75,16 @@ describe("an export", () => {
   });
 });
 
-it("writes a long song, up to what an import takes", async () => {
-  const save = (letters: number) => {
-    const song = { ...songOf([]), text: "x".repeat(letters) };
-    return exportProjectBundleWithChooser({ ...bundleExport(song, []), chooseDestination: intoFolder }, unchanging);
+it("writes a long song, up to what an import takes, and says what to do with a larger one", async () => {
+  const save = (letters: number, assets: ProjectBundleAsset[] = []) => {
+    const song = { ...songOf(assets), text: "x".repeat(letters) };
+    return exportProjectBundleWithChooser({ ...bundleExport(song, assets), chooseDestination: intoFolder }, unchanging);
   };
   expect(await save(8_000_000)).toMatchObject({ status: "success" });
-  expect(await save(8_400_000)).toMatchObject({ status: "failure", code: "write_failed" });
+  const tooLarge = { status: "failure", code: "write_failed", message: expect.stringMatching(/too large.*Duplicate/) };
+  expect(await save(8_400_000)).toMatchObject(tooLarge);
+  const concert = sounds.map((sound) => ({ ...sound, byteLength: 2 ** 31 }));
+  expect(await save(0, concert)).toMatchObject(tooLarge);
 });
 
 it.each([

@@ -128,7 +128,14 @@ export class OrderedStreamingZip {
 }
 
 export const tooManyEntries = () => new ExportServiceError("Project bundle has too many archive entries.");
-export const archiveTooLarge = () => new ExportServiceError("Project bundle exceeds the ZIP32 format limit.");
+export const archiveTooLarge = () => tooLarge("Project bundle exceeds the ZIP32 format limit.");
+export const metadataTooLarge = () => tooLarge("Project bundle metadata exceeds the supported size limit.");
+
+/** No other folder or disk would help. */
+const tooLarge = (message: string) => new ExportServiceError(message, "write_failed", { advice: TOO_LARGE_ADVICE });
+
+const TOO_LARGE_ADVICE =
+  "This project is too large for one bundle, which holds 4 GB of sound and 8 MB of notes. Duplicate the project, delete other tracks in each copy, and bundle both.";
 
 export function entryName(archivePath: string): Uint8Array {
   const name = Buffer.from(archivePath);

@@ -25,6 +25,3 @@ export function assertWritable(value: unknown, ancestors = new Set<unknown>()): 
   for (const content of Object.values(value)) assertWritable(content, ancestors);
   ancestors.delete(value);
 }
-
-export const metadataTooLarge = () =>
-  new ExportServiceError("Project bundle metadata exceeds the supported size limit.");
