@@ -361,6 +361,14 @@ it("ends a take whose input is gone, and says what of its sound is missing", asy
   expect(notices.at(-1)).toContain("no sound came in");
 });
 
+it("says when a take had no room in the place that it was to have", async () => {
+  const { result, press } = ask({ action: "record_audio", trackName: "Voice", startBeat: 1 });
+  await press("start");
+  await press("stop_accept");
+  const message = expect.stringMatching(/^There was no room at beat 1: the take begins at beat 4,/);
+  expect(await result).toMatchObject({ data: { startBeat: 4 }, warnings: [{ message }] });
+});
+
 it("throws a take away only when the user wants it", async () => {
   const { result, press } = ask({ action: "record_audio", trackName: "Voice" });
   await press("start");

@@ -27,7 +27,7 @@ export function createWorkflowAction(action: WorkflowAction): MediaActionHandler
   function readOutcome(canceledText: string): MediaActionOutcome | undefined {
     const { phase, error } = session.getSnapshot();
     const clip = committedClip();
-    if (phase === "success" && clip) return { status: "success", kind: "clip", ...clip };
+    if (phase === "success" && clip) return { status: "success", kind: "clip", ...tellPlace(clip, input.startBeat) };
     if (phase !== "canceled" && phase !== "failure") return undefined;
     release?.();
     if (phase === "canceled" || !error) return mediaActionCanceled(canceledText);
@@ -51,4 +51,12 @@ export function createWorkflowAction(action: WorkflowAction): MediaActionHandler
     },
     cleanup: session.cleanup,
   };
+}
+
+/** A take covers nothing. Who asked for another try would say that it is in the place of the first one. */
+function tellPlace(clip: CommittedMediaClip, wantedBeat = Number.POSITIVE_INFINITY): CommittedMediaClip {
+  const { startBeat = 0, warnings = [] } = clip;
+  if (startBeat < wantedBeat + 0.1) return clip;
+  const message = `There was no room at beat ${wantedBeat}: the take begins at beat ${Number(startBeat.toFixed(3))}, and what was there still plays. If the take is to replace that, delete that and move the take there.`;
+  return { ...clip, warnings: [...warnings, { code: "TAKE_PLACED_LATER", message }] };
 }
