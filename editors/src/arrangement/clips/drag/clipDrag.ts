@@ -47,7 +47,7 @@ export function computeClipDragPreview(drag: ClipDragRecord, place: ClipDragPlac
   if (drag.mode === "move") {
     const savedTempo = normalizeAudioProjectTempo(tempo);
     const isHit = others.length === 0 && isCutOut(held, place.clips, savedTempo);
-    const earlyOf = (clip: ClipRecord) => (isHit ? 0 : earlyBeats(clip, savedTempo));
+    const earlyOf = (clip: ClipRecord) => (isHit ? 0 : earlyBeats(clip, savedTempo, place.clips));
     const beats = movedStart(held, pointerBeat - drag.offsetBeats, earlyOf(held), place) - held.startBeat;
     const earliest = Math.min(...drag.clips.map((clip) => clip.startBeat + earlyOf(clip)));
     return moveClips([held, ...others], Math.max(beats, -earliest), place);

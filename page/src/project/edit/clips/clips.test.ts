@@ -239,6 +239,14 @@ describe("a copy", () => {
     expect((await pasteClip())?.startBeat).toBeCloseTo(7.7);
   });
 
+  it("of a take that begins with a part's notes between the beats begins on the beat, as theirs does", async () => {
+    const part = testClip(11, 1, { startBeat: 3.95, lengthBeats: 4 });
+    await open([part, pieceOfSound(13, 3.9504, 4, { sourceStartSeconds: 1.1, sourceDurationSeconds: 2 })]);
+    selectionStore.getState().copyClipToArrangementClipboard(TAKE);
+    setCursor(VOICE, 16);
+    expect((await pasteClip())?.startBeat).toBeCloseTo(16);
+  });
+
   it("of a hit that was cut out of a loop of another tempo begins on the beat", async () => {
     const hit = (number: number, startBeat: number, sourceStartSeconds: number) =>
       pieceOfSound(number, startBeat, 0.7, { sourceStartSeconds, sourceDurationSeconds: 0.35, fadeOutSeconds: 0 });

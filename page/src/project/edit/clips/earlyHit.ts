@@ -7,6 +7,10 @@ import { savedTempo } from "./clipEditContext.ts";
 export const EARLIEST_HIT_SECONDS = 0.1;
 /** Of all grids, those of triplets too. */
 const STEPS_PER_BEAT = 24;
+/** The agent's places have three decimals. */
+const SAME_PLACE_BEATS = 0.001;
+
+const openClips = (): ReadonlyMap<string, ClipRecord> => getAppView().entities.clips;
 
 export function isOnGrid(beat: number): boolean {
   const steps = beat * STEPS_PER_BEAT;
@@ -14,18 +18,25 @@ export function isOnGrid(beat: number): boolean {
 }
 
 /** The beat for which a place just before it stands. */
-export function beatMeantBy(place: number, tempo: number): number {
+export function beatMeantBy(place: number, tempo: number, clips = openClips()): number {
   // Whoever has set it there means just that.
   if (isOnGrid(place)) return place;
-  const next = Math.ceil(place * 2) / 2;
-  return ((next - place) * 60) / tempo <= EARLIEST_HIT_SECONDS ? next : place;
+  const isNear = (beat: number) => ((beat - place) * 60) / tempo <= EARLIEST_HIT_SECONDS;
+  // A part written for another tempo begins between the beats, and so do its notes.
+  const isPart = ({ asset, startBeat }: Place) => !asset && startBeat > place - SAME_PLACE_BEATS && isNear(startBeat);
+  const next = clips.values().find(isPart)?.startBeat ?? Math.ceil(place * 2) / 2;
+  return isNear(next) ? next : place;
 }
 
 type Place = Pick<ClipRecord, "startBeat" | "lengthBeats"> & Partial<Pick<ClipRecord, "asset">>;
 
 /** By how much a clip begins before its beat. Wherever it goes, it stays in time only with that. */
-export function earlyBeats({ startBeat, lengthBeats, asset }: Place, tempo = savedTempo()): number {
-  const early = asset ? beatMeantBy(startBeat, tempo) - startBeat : 0;
+export function earlyBeats(
+  { startBeat, lengthBeats, asset }: Place,
+  tempo = savedTempo(),
+  clips = openClips(),
+): number {
+  const early = asset ? beatMeantBy(startBeat, tempo, clips) - startBeat : 0;
   // One that is over by then isn't meant for the beat.
   return early < lengthBeats ? early : 0;
 }
@@ -43,7 +54,7 @@ const startSeconds = ({ audioState }: Sound): number => audioState?.sourceStartS
  */
 export function isCutOut(
   clip: Sound & Pick<ClipRecord, "startBeat">,
-  clips: ReadonlyMap<string, Sound> = getAppView().entities.clips,
+  clips: ReadonlyMap<string, Sound> = openClips(),
   tempo = savedTempo(),
 ): boolean {
   const start = startSeconds(clip) - SAME_START_SECONDS;
