@@ -506,3 +506,14 @@ it("begins a loop with a bar also behind a sound that ends within one", async ()
   }
   expect(clips().map(({ startBeat }) => startBeat)).toEqual([0, 4, 8]);
 });
+
+it("says how long a generated loop is where the song counts other bars than the music has", async () => {
+  const loop = async (timeSignature: string) => {
+    await edit({ type: "project.update", updates: { timeSignature } });
+    return call("generate_audio", { trackName: "Voice", request: { kind: "loop", prompt: "A drone", bars: 4 } });
+  };
+  expect((await loop("6/8")).data).not.toHaveProperty("warnings");
+  expect(await loop("7/8")).toMatchObject({
+    data: { warnings: [expect.stringMatching(/^It is 14 beats long\. .* is 2, and not 4:/)] },
+  });
+});

@@ -3,8 +3,9 @@ import {
   type GenerateAudioInput,
   generateAudioInputSchema,
 } from "@corvane/agent-contracts";
+import { parseMeterInfo } from "@corvane/midi-shared";
 import type { ProjectMutationReceipt } from "@corvane/page/project/core";
-import { type AudioTrackGenerationRequest, pickDefined } from "@corvane/sound-catalog";
+import { type AudioTrackGenerationRequest, deriveLoopGenerationTiming, pickDefined } from "@corvane/sound-catalog";
 import { defineClientTool, type ToolCallDescriptor } from "../clientTool.ts";
 import { automationOfNewClips } from "../edit/unaskedChanges.ts";
 import type { ProjectToolPort } from "../ports/projectToolPort.ts";
@@ -85,6 +86,7 @@ export async function runGenerateAudio(
         ...warnOfNewPlace(receipt, target),
         ...warnOfNewTempo(request, port),
         ...warnOfLength(receipt, request),
+        ...warnOfBars(request),
         ...automationOfNewClips(receipt, stateAfterCommit(port, before), before),
       ];
       return { ...describe(receipt), ...(warnings.length > 0 && { warnings }) };
@@ -129,6 +131,19 @@ function warnOfLength({ ops }: ProjectMutationReceipt, request: AudioTrackGenera
   if (request.kind !== "sample" || seconds === undefined || request.durationSeconds - seconds < 0.1) return [];
   const length = `${+seconds.toFixed(2)} seconds long, and not ${request.durationSeconds}`;
   return [`It is ${length}: the silence around it is left out. If it is to end at a certain beat, move it.`];
+}
+
+/** A loop has the bars of the music. In 7/8 and 2/2 the song counts others: what is to fill four ended after two. */
+function warnOfBars(request: AudioTrackGenerationRequest): readonly string[] {
+  if (request.kind !== "loop") return [];
+  const { bars, generationContext: context } = request;
+  const meter = `${context.meter.numerator}/${context.meter.denominator}`;
+  const beats = bars * deriveLoopGenerationTiming({ bars, context }).quarterNoteBeatsPerBar;
+  const songBars = beats / parseMeterInfo(meter).absoluteUnitsPerBar;
+  if (songBars === bars) return [];
+  return [
+    `It is ${beats} beats long. As the song counts its bars in ${meter}, that is ${songBars}, and not ${bars}: duplicate it where it is to go on.`,
+  ];
 }
 
 function namesOfNewClip({ ops }: ProjectMutationReceipt, port: ProjectToolPort): object {
