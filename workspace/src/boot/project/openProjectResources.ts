@@ -17,7 +17,7 @@ import { flushPendingSync, followPageLife } from "./followPageLife.ts";
 import { followProjectSync } from "./followProjectSync.ts";
 import { selectDefaultChat, selectDefaultTrack } from "./selectDefaults.ts";
 import { showSyncStanding } from "./syncStanding.ts";
-import { untilItWorks } from "./untilItWorks.ts";
+import { untilItIsHere, untilItWorks } from "./untilItWorks.ts";
 
 /** What the page shows of the exchange with the hosted service while no project is open. */
 export function showNoProject(): void {
@@ -50,14 +50,13 @@ export function openProjectResources(projectId: string): () => void {
   async function load(): Promise<void> {
     isOnThisDevice = await refreshWorkingProjection(session, "boot");
     if (signal.aborted) return;
-    const booted = untilItWorks(boot, signal, isHopeless);
     if (isOnThisDevice) {
       // It can be worked on at once, also without a network.
-      booted.catch((error) =>
+      untilItWorks(boot, signal, isHopeless).catch((error) =>
         pageLogger.error("[ProjectResourceManager] Background sync boot failed after local hydration:", error),
       );
     } else {
-      await booted;
+      await untilItIsHere(boot, () => acceptedSessionState(session) !== null, signal, isHopeless);
       if (!signal.aborted && isLostProject(session)) throw new Error("The store has nothing of this project.");
     }
 

@@ -20,6 +20,21 @@ export async function untilItWorks(
   }
 }
 
+/**
+ * For a project that comes from the service: ends once it is here, and goes on with the rest in the background. Some networks
+ * never let the live connection through, and without it a song can still be worked on.
+ */
+export async function untilItIsHere(
+  boot: () => Promise<void>,
+  isHere: () => boolean,
+  signal: AbortSignal,
+  isHopeless?: (error: unknown) => boolean,
+): Promise<void> {
+  const arrival = Promise.withResolvers<void>();
+  const bootAndLook = () => boot().finally(() => isHere() && arrival.resolve());
+  await Promise.race([arrival.promise, untilItWorks(bootAndLook, signal, isHopeless)]);
+}
+
 function pause(ms: number, signal: AbortSignal): Promise<void> {
   const { promise, resolve } = Promise.withResolvers<void>();
   const timer = setTimeout(resolve, ms);
