@@ -24,6 +24,8 @@ export interface GrowingSound {
   /** As for `SoundWriter`. When it fails, everything written before is kept. */
   write(channels: readonly Float32Array[], frames?: number): Promise<void>;
   readonly frameCount: number;
+  /** Puts the sound of one channel into all of them. */
+  spread(channel: number): Promise<void>;
   /**
    * Writes the final length into the heading. If that fails, the heading still says that the sound lasts until the
    * file's end.
@@ -33,6 +35,7 @@ export interface GrowingSound {
 
 const SAMPLE_BYTES = { int16: 2, int24: 3, float32: 4 };
 const HEADING_BYTES = 44;
+const SPREAD_FRAMES = 65_536;
 /** A WAV file states its length in 32 bits. */
 const MAX_WAV_BYTES = 2 ** 32 - 1;
 /** The length that a heading states while the file is being written: everything up to its end. */
@@ -81,7 +84,7 @@ export async function createGrowingSound(path: string, options: SoundWriterOptio
   const frameBytes = options.channels * SAMPLE_BYTES[options.encoding];
   const isWav = options.container === "wav";
   const dataStart = isWav ? HEADING_BYTES : 0;
-  const file = await open(path, "wx");
+  const file = await open(path, "wx+");
   let frameCount = 0;
 
   async function writeAt(data: DataView, start: number) {
@@ -110,6 +113,15 @@ export async function createGrowingSound(path: string, options: SoundWriterOptio
     get frameCount() {
       return frameCount;
     },
+    async spread(channel) {
+      const end = dataStart + frameCount * frameBytes;
+      const part = new Uint8Array(SPREAD_FRAMES * frameBytes);
+      for (let start = dataStart; start < end; start += part.length) {
+        const { bytesRead } = await file.read(part, 0, Math.min(part.length, end - start), start);
+        spreadChannel(part.subarray(0, bytesRead), channel, options);
+        await writeAt(new DataView(part.buffer, 0, bytesRead), start);
+      }
+    },
     async close() {
       const dataBytes = frameCount * frameBytes;
       try {
@@ -121,6 +133,15 @@ export async function createGrowingSound(path: string, options: SoundWriterOptio
       }
     },
   };
+}
+
+function spreadChannel(data: Uint8Array, channel: number, { channels, encoding }: SoundWriterOptions) {
+  const bytes = SAMPLE_BYTES[encoding];
+  const frameBytes = channels * bytes;
+  for (let frame = 0; frame < data.length; frame += frameBytes) {
+    const source = frame + channel * bytes;
+    for (let at = 0; at < frameBytes; at++) data[frame + at] = data[source + (at % bytes)];
+  }
 }
 
 function encode(channels: readonly Float32Array[], frames: number, { encoding }: SoundWriterOptions): DataView {

@@ -3,11 +3,14 @@ import { copyFile, mkdir, rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { createGrowingSound, type GrowingSound } from "../../files/soundWriter.ts";
 import { lackingFrames, missingFrames, type SoundRing, takeAll } from "../live/soundRing.ts";
+import { logError } from "../log.ts";
 import { Turns } from "../turns.ts";
 import { LateSound } from "./lateSound.ts";
 
 /** How often the recorder empties the ring into the file. The ring holds much more. */
 const WRITE_MS = 50;
+/** A side that never gets louder than this share of the other one has only noise: nothing is plugged in there. */
+const UNPLUGGED_SHARE = 0.01;
 
 interface RecorderOptions {
   folder: string;
@@ -28,6 +31,8 @@ export class Recorder {
   readonly #turns = new Turns();
   readonly #timer: NodeJS.Timeout;
   readonly #late = new LateSound();
+  /** The highest in each channel. */
+  readonly #peaks: number[];
   #missingFrames = 0;
   #knownMissingFrames = 0;
   #lastGapFrame = 0;
@@ -39,6 +44,7 @@ export class Recorder {
     this.#ring = ring;
     this.#sound = sound;
     this.#channels = channels;
+    this.#peaks = Array.from({ length: channels }, () => 0);
     this.#onBreak = onBreak;
     this.#timer = setInterval(() => this.#write(), WRITE_MS);
   }
@@ -82,6 +88,7 @@ export class Recorder {
   async finish(): Promise<void> {
     clearInterval(this.#timer);
     await this.#write(true);
+    await this.#centre().catch((error) => logError(`A take stays on one side: ${error.message}`));
     await this.#sound.close().catch((error) => this.#break(error));
   }
 
@@ -105,6 +112,10 @@ export class Recorder {
       try {
         const sound = takeAll(this.#ring).slice(0, this.#channels);
         if (sound[0]!.length > 0) this.#lastSoundMs = performance.now();
+        for (const [channel, samples] of sound.entries()) {
+          const peak = samples.reduce((highest, sample) => Math.max(highest, Math.abs(sample)), 0);
+          this.#peaks[channel] = Math.max(this.#peaks[channel]!, peak);
+        }
         await this.#sound.write(this.#late.join(sound, lackingFrames(this.#ring) > 0));
         const lost = missingFrames(this.#ring) - this.#missingFrames;
         this.#missingFrames += lost;
@@ -114,6 +125,13 @@ export class Recorder {
         this.#break(error as Error);
       }
     });
+  }
+
+  /** One microphone at a card with two inputs is heard on one side, and no panning brings it to the middle. */
+  async #centre() {
+    const loudest = Math.max(...this.#peaks);
+    const isOneSided = Math.min(...this.#peaks) < UNPLUGGED_SHARE * loudest;
+    if (isOneSided) await this.#sound.spread(this.#peaks.indexOf(loudest));
   }
 
   #noteGap() {
