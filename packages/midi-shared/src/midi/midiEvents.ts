@@ -33,6 +33,8 @@ export interface MidiTrack {
   readonly usesPan: boolean;
   /** It has notes with another program than the first of their channel. */
   readonly changesProgram: boolean;
+  /** It has lyrics, or is marked as part of a karaoke file, which writes them as mere text. */
+  readonly hasWords: boolean;
   /** Where its last event stands. */
   readonly endTicks: number;
   readonly notes: NoteEvents;
@@ -89,7 +91,11 @@ export const XG_DRUMS = 127;
 /** That of GM2, and of many keyboards that play a song's percussion beside its drums. */
 const GM2_DRUMS = 120;
 
+const TEXT = 0x01;
 const TRACK_NAME = 0x03;
+const LYRICS = 0x05;
+/** An “@” begins what a karaoke file says about itself. */
+const KARAOKE_MARK = 0x40;
 const END_OF_TRACK = 0x2f;
 const TEMPO = 0x51;
 const METER = 0x58;
@@ -172,6 +178,7 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
   const presentPrograms = new Map<number, number>();
   const firstNoteTicks = new Map<number, number>();
   let changesProgram = false;
+  let hasWords = false;
 
   let ticks = 0;
   let status = 0;
@@ -185,6 +192,7 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
       const type = chunk.byte();
       const data = chunk.take(chunk.variableLength());
       if (type === TRACK_NAME) name ??= data;
+      hasWords ||= type === LYRICS || (type === TEXT && data[0] === KARAOKE_MARK);
       if (type === TEMPO) tempos.push(tempoEvent(ticks, data));
       if (type === METER) meters.push(meterEvent(ticks, data));
       ended = type === END_OF_TRACK;
@@ -240,7 +248,17 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
     keys: keys.subarray(0, noteCount),
     velocities: velocities.subarray(0, noteCount),
   };
-  const used = { usesPedalOrWheel, volumes, expressions, usesPan, changesProgram, drumChannels, drumBanks, isXg };
+  const used = {
+    usesPedalOrWheel,
+    volumes,
+    expressions,
+    usesPan,
+    changesProgram,
+    hasWords,
+    drumChannels,
+    drumBanks,
+    isXg,
+  };
   return { track: { name, channels, programs, ...used, endTicks: ticks, notes, tempos, meters }, ended };
 }
 

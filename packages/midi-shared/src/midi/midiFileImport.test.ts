@@ -70,6 +70,16 @@ test("says whether a part changes its instrument between its notes", async () =>
   expect(await changes(...first, [480, 0xc0, 0], ...second)).toBe(false);
 });
 
+test("says whether the file has words", async () => {
+  const hasWords = async (type: number, text: string) => {
+    const event: [number, ...number[]] = [0, 0xff, type, text.length, ...Buffer.from(text)];
+    return (await importMidiFileToRavoScript(midiBytes([track(event, ...note(0, 480, 60))]))).hasWords ?? false;
+  };
+  expect(await hasWords(5, "Row ")).toBe(true);
+  expect(await hasWords(1, "@KMIDI KARAOKE FILE")).toBe(true);
+  expect(await hasWords(1, "Made in a hurry")).toBe(false);
+});
+
 test.each<[what: string, events: [number, ...number[]][], bpm: number, timeSignature: string, changesTempo: boolean]>([
   ["nothing stated", [], 120, "4/4", false],
   ["changes after the start", [tempo(240, 90), meter(240, 3, 4)], 120, "4/4", false],
