@@ -14,7 +14,7 @@ export const editTracksTool = defineTool({
   card: { kind: "mutation", label: "Edit tracks", progress: "Editing tracks" },
   provider: { flattenOperationsItems: true },
   inputSchema: editTracksInputSchema,
-  description: `Create, update, reorder, duplicate and delete tracks. Select a track by trackName.
+  description: `Create, update, reorder, duplicate and delete tracks. Select a track by trackName. The person can't reorder them by hand: do it for them.
 The result names the trackId of a new track. It has no clips: add a clip with ${TOOL.edit_arrangement} before you write notes.
 Where a part of a track, such as the kick or a chorus, is to have a track of its own, duplicate the track: the copy keeps its instrument, level, pan and effects. Then delete from each what the other plays.
 For an audio lane, create the track with trackKind "audio". This tool imports no files; an audio track must be created here before the media actions import_audio or record_audio.
