@@ -23,6 +23,6 @@ The description is the place for words that are to stay with the song, such as l
 tempo is a whole number of quarter notes a minute, also in 6/8, 9/8 and 12/8: 80 dotted quarters are 120. scale is ${oneOf(SCALES.map(({ name }) => name))}: take the nearest, as any notes can be written in each.
 timeSignature is ${oneOf(TIME_SIGNATURE_OPTIONS)}. For another meter keep the one that is set, write the notes across its bars, and say so: a bar of 7/8 takes 3.5 beats.
 Ephemeral transport state (playing, position, metronome) belongs to ${TOOL.set_transport}.
-quantization is the grid in beats: 0.25 for sixteenths.
+quantization is the grid in beats: 0.25 for sixteenths. 0.333333, for triplets of eighths, only you can set: notes drawn by hand then keep to it, though the piano roll calls the grid Off.
 masterVolumeDb is an absolute level from ${EDIT_PROJECT_MASTER_VOLUME_DB_MIN} to ${EDIT_PROJECT_MASTER_VOLUME_DB_MAX}, not a change: read the current value with ${TOOL.inspect_project} first. ${EDIT_PROJECT_MASTER_VOLUME_DB_MIN} means silence (minus infinity), and lower values are refused.`,
 });
