@@ -6,16 +6,19 @@ import { newSoundRing, writeSound } from "../live/soundRing.ts";
 import { Recorder } from "./recorder.ts";
 
 test.each([
-  { right: [0.005, -0.001, 0], heard: [0.5, -0.75, 0.25], name: "one microphone at two inputs is heard in the middle" },
-  { right: [0.0625, 0, 0], heard: [0.0625, 0, 0], name: "what is played softly at the other input stays there" },
-])("$name", async ({ right, heard }) => {
+  { name: "one microphone at two inputs is heard in the middle", left: 0.5, right: 2 ** -8, isCentred: true },
+  { name: "so is one that is sung into softly", left: 2 ** -5, right: 2 ** -11, isCentred: true },
+  { name: "what is played softly at the other input stays there", left: 0.5, right: 2 ** -6, isCentred: false },
+  { name: "a very soft take stays in stereo", left: 2 ** -10, right: 2 ** -11, isCentred: false },
+])("$name", async ({ left, right, isCentred }) => {
   const ring = newSoundRing();
   const onBreak = () => {};
   const recorder = await Recorder.start(ring, { folder: testFolder(), channels: 2, sampleRate: 48_000, onBreak });
-  writeSound(ring, Float32Array.of(0.5, -0.75, 0.25), Float32Array.from(right), 3);
+  writeSound(ring, Float32Array.of(0, -left, left), Float32Array.of(right, 0, -right), 3);
   await recorder.finish();
   const place = join(testFolder(), "take.wav");
   await recorder.moveTo(place);
   const { channels } = await loadSampleBuffer(1, place);
-  expect(channels.map((channel) => [...channel])).toEqual([[0.5, -0.75, 0.25], heard]);
+  const heardRight = isCentred ? [0, -left, left] : [right, 0, -right];
+  expect(channels.map((channel) => [...channel])).toEqual([[0, -left, left], heardRight]);
 });

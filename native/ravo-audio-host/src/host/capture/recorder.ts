@@ -9,8 +9,8 @@ import { LateSound } from "./lateSound.ts";
 
 /** How often the recorder empties the ring into the file. The ring holds much more. */
 const WRITE_MS = 50;
-/** A side that never gets louder than this share of the other one has only noise: nothing is plugged in there. */
-const UNPLUGGED_SHARE = 0.01;
+/** An input to which nothing is connected gives no more than this, or than a hundredth of what the other one gives. */
+const NOISE = 0.001;
 
 interface RecorderOptions {
   folder: string;
@@ -130,7 +130,8 @@ export class Recorder {
   /** One microphone at a card with two inputs is heard on one side, and no panning brings it to the middle. */
   async #centre() {
     const loudest = Math.max(...this.#peaks);
-    const isOneSided = Math.min(...this.#peaks) < UNPLUGGED_SHARE * loudest;
+    // In a soft take, both sides may lie near the noise.
+    const isOneSided = Math.min(...this.#peaks) < Math.min(0.1 * loudest, Math.max(NOISE, 0.01 * loudest));
     if (isOneSided) await this.#sound.spread(this.#peaks.indexOf(loudest));
   }
 
