@@ -19,7 +19,7 @@ const importLossesShape = {
   usesPedalOrWheel: z.boolean().optional(),
   mixesParts: z.boolean().optional(),
   changesProgram: z.boolean().optional(),
-  hasWords: z.boolean().optional(),
+  hasLyrics: z.boolean().optional(),
   firstBeat: z.number().positive().optional(),
 };
 

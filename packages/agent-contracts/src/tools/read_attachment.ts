@@ -12,7 +12,7 @@ export const POSITION_LINE =
   "Bars and beats are counted as a Studio clip in the file's time signature counts them, so the RavoScript can be pasted unchanged into a song in that time signature. In another one its rhythm would change: import the part, and cut the clip to what is wanted. Comment lines beginning with // head each part and each meter section.";
 export const CAP_LINE = `The text is capped at ${READ_ATTACHMENT_MAX_RAVOSCRIPT_CHARS} characters, cut at a bar boundary. After a truncated read, read the next bars.`;
 export const RETURNS_LINE =
-  "Every read returns all parts, the tempo map and every time signature of the window. The words of a song are never in it, also where the file has them.";
+  "Every read returns all parts, the tempo map and every time signature of the window. Lyrics are never in it, even where the file has them.";
 
 export const readAttachmentTool = defineTool({
   name: "read_attachment",

@@ -34,7 +34,7 @@ export interface MidiTrack {
   /** It has notes with another program than the first of their channel. */
   readonly changesProgram: boolean;
   /** It has lyrics, or is marked as part of a karaoke file, which writes them as mere text. */
-  readonly hasWords: boolean;
+  readonly hasLyrics: boolean;
   /** Where its last event stands. */
   readonly endTicks: number;
   readonly notes: NoteEvents;
@@ -178,7 +178,7 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
   const presentPrograms = new Map<number, number>();
   const firstNoteTicks = new Map<number, number>();
   let changesProgram = false;
-  let hasWords = false;
+  let hasLyrics = false;
 
   let ticks = 0;
   let status = 0;
@@ -192,7 +192,7 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
       const type = chunk.byte();
       const data = chunk.take(chunk.variableLength());
       if (type === TRACK_NAME) name ??= data;
-      hasWords ||= type === LYRICS || (type === TEXT && data[0] === KARAOKE_MARK);
+      hasLyrics ||= type === LYRICS || (type === TEXT && data[0] === KARAOKE_MARK);
       if (type === TEMPO) tempos.push(tempoEvent(ticks, data));
       if (type === METER) meters.push(meterEvent(ticks, data));
       ended = type === END_OF_TRACK;
@@ -254,7 +254,7 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
     expressions,
     usesPan,
     changesProgram,
-    hasWords,
+    hasLyrics,
     drumChannels,
     drumBanks,
     isXg,

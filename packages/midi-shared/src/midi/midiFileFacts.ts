@@ -32,7 +32,7 @@ export const midiFileFactsSchema = z.object({
   usesPedalOrWheel: z.boolean().optional(),
   mixesParts: z.boolean().optional(),
   changesProgram: z.boolean().optional(),
-  hasWords: z.boolean().optional(),
+  hasLyrics: z.boolean().optional(),
 });
 
 export type MidiFileFacts = z.infer<typeof midiFileFactsSchema>;
@@ -77,7 +77,7 @@ export function readMidiFileFacts(bytes: Uint8Array, options: MidiReadOptions = 
     usesPedalOrWheel: tracks.some((track) => track.usesPedalOrWheel) || undefined,
     mixesParts: mixesParts(tracks) || undefined,
     changesProgram: tracks.some((track) => track.changesProgram) || undefined,
-    hasWords: tracks.some((track) => track.hasWords) || undefined,
+    hasLyrics: tracks.some((track) => track.hasLyrics) || undefined,
   };
 }
 

@@ -70,14 +70,14 @@ test("says whether a part changes its instrument between its notes", async () =>
   expect(await changes(...first, [480, 0xc0, 0], ...second)).toBe(false);
 });
 
-test("says whether the file has words", async () => {
-  const hasWords = async (type: number, text: string) => {
+test("says whether the file has lyrics", async () => {
+  const hasLyrics = async (type: number, text: string) => {
     const event: [number, ...number[]] = [0, 0xff, type, text.length, ...Buffer.from(text)];
-    return (await importMidiFileToRavoScript(midiBytes([track(event, ...note(0, 480, 60))]))).hasWords ?? false;
+    return (await importMidiFileToRavoScript(midiBytes([track(event, ...note(0, 480, 60))]))).hasLyrics ?? false;
   };
-  expect(await hasWords(5, "Row ")).toBe(true);
-  expect(await hasWords(1, "@KMIDI KARAOKE FILE")).toBe(true);
-  expect(await hasWords(1, "Made in a hurry")).toBe(false);
+  expect(await hasLyrics(5, "Row ")).toBe(true);
+  expect(await hasLyrics(1, "@KMIDI KARAOKE FILE")).toBe(true);
+  expect(await hasLyrics(1, "Made in a hurry")).toBe(false);
 });
 
 test.each<[what: string, events: [number, ...number[]][], bpm: number, timeSignature: string, changesTempo: boolean]>([

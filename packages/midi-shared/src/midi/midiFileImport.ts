@@ -33,8 +33,8 @@ export interface MidiFileLosses {
   readonly mixesParts?: boolean | undefined;
   /** A part of the file changes its instrument after its first one. */
   readonly changesProgram?: boolean | undefined;
-  /** The file has the words of a song. */
-  readonly hasWords?: boolean | undefined;
+  /** The file has the lyrics of a song. */
+  readonly hasLyrics?: boolean | undefined;
   /** The beat of the first bar with which the file begins: not 1 where an upbeat ends that bar. */
   readonly firstBeat?: number;
 }
@@ -94,7 +94,7 @@ export function midiFileLosses(facts: MidiFileFacts, parts: readonly MidiPartFac
     usesPedalOrWheel: facts.usesPedalOrWheel,
     mixesParts: facts.mixesParts,
     changesProgram: facts.changesProgram,
-    hasWords: facts.hasWords,
+    hasLyrics: facts.hasLyrics,
     firstBeat: positionAt(0, [startingMeter(facts)], facts.ppq).beat,
   };
 }

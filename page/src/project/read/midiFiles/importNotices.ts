@@ -17,7 +17,7 @@ export function midiImportNotices(
     usesPedalOrWheel,
     mixesParts,
     changesProgram,
-    hasWords,
+    hasLyrics,
     skippedNoteCount,
     tracks,
     firstBeat = 1,
@@ -57,7 +57,7 @@ export function midiImportNotices(
     ...(changesProgram
       ? [`“${fileName}” changes instruments within a part. A track has one sound, so it plays with the part's first.`]
       : []),
-    ...(hasWords ? [`“${fileName}” has words to sing, which were left out. Keep that file for them.`] : []),
+    ...(hasLyrics ? [`“${fileName}” has lyrics, which were left out. Keep that file for them.`] : []),
     ...(skippedNoteCount > 0 ? [`${left} left out of “${fileName}”: no clip can hold a note below C0.`] : []),
   ];
 }

@@ -103,7 +103,7 @@ it("says what of a file a project can't hold", () => {
       usesPedalOrWheel: changesTempo,
       mixesParts: changesTempo,
       changesProgram: changesTempo,
-      hasWords: changesTempo,
+      hasLyrics: changesTempo,
       firstBeat: changesTempo ? 4 : 1,
       skippedNoteCount,
       tracks: [track],
@@ -125,7 +125,7 @@ it("says what of a file a project can't hold", () => {
     "“Song.mid” uses the sustain pedal or bends notes. Clips can't, so its notes sound without that.",
     "“Song.mid” has volumes or pans of its own, which were left out. Set them in the mixer.",
     "“Song.mid” changes instruments within a part. A track has one sound, so it plays with the part's first.",
-    "“Song.mid” has words to sing, which were left out. Keep that file for them.",
+    "“Song.mid” has lyrics, which were left out. Keep that file for them.",
     "1 note was left out of “Song.mid”: no clip can hold a note below C0.",
   ]);
 });
