@@ -58,6 +58,13 @@ test("a dragged clip stays in the arrangement, and as long as it may be", () => 
     [3, 24, 16],
   ]);
   const [, notes, sounds] = song.tracks;
+  // Held at what was recorded into it between the beats, a loop stays in time.
+  const [repair, rest] = [
+    { ...voice, startBeat: 21.3, lengthBeats: 2 },
+    { ...voice, startBeat: 23.3, lengthBeats: 8.7 },
+  ];
+  const loop = preview("move", [repair, { ...voice, lengthBeats: 5.3 }, rest], 38.4, 2);
+  expect(loop.map(([, startBeat]) => startBeat)).toEqual([37.3, 32, 39.3]);
   expect(() => assertFitsTrack(voice, notes)).toThrow("Drop it on an audio track.");
   expect(() => assertFitsTrack(bass, sounds)).toThrow("Drop them on a MIDI track.");
 });

@@ -17,6 +17,7 @@ import type { ClipDragPreview, ClipDragRecord, ClipPlacement, DraggedClip } from
 const SHORTEST_MIDI_CLIP_BEATS = 1;
 /** One that is shorter already may stay so. */
 const SHORTEST_AUDIO_CLIP_BEATS = 0.01;
+const SAME_BEAT = 1e-6;
 
 /** The beat under the pointer. Left of the lane, it is the lane's first. */
 export const laneBeatAtClientX = (
@@ -48,7 +49,13 @@ export function computeClipDragPreview(drag: ClipDragRecord, place: ClipDragPlac
     const savedTempo = normalizeAudioProjectTempo(tempo);
     const isHit = others.length === 0 && isCutOut(held, place.clips, savedTempo);
     const earlyOf = (clip: ClipRecord) => (isHit ? 0 : earlyBeats(clip, savedTempo, place.clips));
-    const beats = movedStart(held, pointerBeat - drag.offsetBeats, earlyOf(held), place) - held.startBeat;
+    const isOnLine = (clip: ClipRecord) => {
+      const beat = clip.startBeat + earlyOf(clip);
+      return Math.abs(snapBeat(beat) - beat) < SAME_BEAT;
+    };
+    // Held at a piece that was recorded into it, a whole loop would go beside the beat.
+    const isBySteps = place.isFarOut || (!isOnLine(held) && others.some(isOnLine));
+    const beats = wayOf(held, pointerBeat - drag.offsetBeats, earlyOf(held), { ...place, isBySteps });
     const earliest = Math.min(...drag.clips.map((clip) => clip.startBeat + earlyOf(clip)));
     return moveClips([held, ...others], Math.max(beats, -earliest), place);
   }
@@ -64,15 +71,19 @@ export function computeClipDragPreview(drag: ClipDragRecord, place: ClipDragPlac
 }
 
 /**
- * On the grid. Far out, a clip goes by whole steps instead, and one that is only put on another track stays in time: an
+ * To the grid. Far out, a clip goes by whole steps instead, and one that is only put on another track stays in time: an
  * upbeat would come late, and nobody would see it.
  */
-function movedStart(held: ClipRecord, beat: number, early: number, { trackId, snapBeat, isFarOut }: ClipDragPlace) {
-  const { startBeat } = held;
+function wayOf(
+  { startBeat, trackId }: ClipRecord,
+  beat: number,
+  early: number,
+  { snapBeat, isBySteps, ...place }: ClipDragPlace & { readonly isBySteps: boolean },
+): number {
   const way = beat - startBeat;
   const steps = snapBeat(Math.abs(way));
-  const isOnlyLifted = steps === 0 && trackId !== held.trackId;
-  return isFarOut || isOnlyLifted ? startBeat + Math.sign(way) * steps : snapBeat(beat + early) - early;
+  const isOnlyLifted = steps === 0 && place.trackId !== trackId;
+  return isBySteps || isOnlyLifted ? Math.sign(way) * steps : snapBeat(beat + early) - early - startBeat;
 }
 
 /**
