@@ -5,6 +5,7 @@ import { reserveHistoryPlace } from "@corvane/page/project/core";
 import { type ImportedClips, importTracksAndClips, leftTooEarly } from "@corvane/page/project/edit";
 import {
   endedCrossfadesNotice,
+  mergedPartsNotice,
   midiImportNotices,
   otherTemposNotice,
   recordingsNotice,
@@ -121,6 +122,7 @@ export async function importFilesIntoArrangement(
       ...recordingsNotice(before, tempo),
       ...endedCrossfadesNotice(before, getAppView()),
       ...sharedSoundNotice(read, layout, isJoined ? entities.tracks.get(result.trackId) : undefined),
+      ...(questions.splitPreference === "merge" ? mergedPartsNotice(readMidi) : []),
       ...standInNotice(lacking),
       ...otherTemposNotice(tempo, readMidi),
       ...readMidi.flatMap(({ name, midi }) => midiImportNotices(tempo, name, midi)),

@@ -4,7 +4,7 @@ export { type DrumPad, listDrumPads } from "./assets/drumPads.ts";
 export { entityIntentSlice } from "./entityIntentSlice.ts";
 export { importedTrackBaseName, sanitizeFileBaseName } from "./midiFiles/fileNames.ts";
 export { type MidiImportLayout, midiImportLayout, midiImportTrackParts } from "./midiFiles/importLayout.ts";
-export { midiImportNotices, otherTemposNotice, playsOtherSound } from "./midiFiles/importNotices.ts";
+export { mergedPartsNotice, midiImportNotices, otherTemposNotice, playsOtherSound } from "./midiFiles/importNotices.ts";
 export { notesToMidiFile } from "./midiFiles/notesToMidiFile.ts";
 export { hidesCutNotes, lengthAfterScriptEdit, resolveTakeClipLayout } from "./notes/clipLength.ts";
 export { clipSourceNotes, getClipProjectedNotes, trackProjectedNotes } from "./notes/clipNotes.ts";

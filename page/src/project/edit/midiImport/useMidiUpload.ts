@@ -18,7 +18,7 @@ import type { HistoryGesture } from "../../core/history/historyGesture.ts";
 import { inHistoryPlace } from "../../core/history/reserveHistoryPlace.ts";
 import { importedTrackBaseName } from "../../read/midiFiles/fileNames.ts";
 import { midiImportLayout, midiImportTrackParts } from "../../read/midiFiles/importLayout.ts";
-import { midiImportNotices, playsOtherSound } from "../../read/midiFiles/importNotices.ts";
+import { mergedPartsNotice, midiImportNotices, playsOtherSound } from "../../read/midiFiles/importNotices.ts";
 import { getActiveTimeSignature } from "../../read/notes/viewMeter.ts";
 import type { InstrumentAssignment } from "../../read/parameters/instrumentChange.ts";
 import { endedCrossfadesNotice, recordingsNotice } from "../../read/recordingsNotice.ts";
@@ -141,6 +141,7 @@ export function useMidiUpload({
       const notices = [
         ...(refilledTrack === null ? [] : [replacedClipsText(refilledTrack)]),
         ...(keepsOtherSound ? [keptSoundText(trackName)] : []),
+        ...(splitPreference === "merge" ? mergedPartsNotice([{ name: file.name, midi }]) : []),
         ...recordingsNotice(before, tempo),
         ...endedCrossfadesNotice(before, getAppView()),
         ...midiImportNotices(tempo, file.name, midi),

@@ -83,6 +83,18 @@ export function playsOtherSound(
   return isOneOfSeveral || (isNamed && percussion !== (effectiveTrackDeviceKind(track) === "drums"));
 }
 
+/** For whoever has once chosen one track for all files with several parts, and isn't asked any more. */
+export function mergedPartsNotice(
+  files: readonly { readonly name: string; readonly midi: { readonly tracks: readonly MidiPartSound[] } }[],
+): readonly string[] {
+  const soundOf = ({ instrument, percussion }: MidiPartSound) => (percussion ? "drums" : instrument);
+  const merged = files.find(({ midi }) => new Set(midi.tracks.map(soundOf).filter(Boolean)).size > 1);
+  if (!merged) return [];
+  return [
+    `All parts of “${merged.name}” have come onto one track, and play with its sound. To be asked before, open Settings, Editor.`,
+  ];
+}
+
 /** Of several files that are imported together, the user has heard only of the first one's tempo. */
 export function otherTemposNotice(
   projectTempo: number,

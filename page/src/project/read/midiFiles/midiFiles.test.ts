@@ -4,7 +4,7 @@ import { expect, it } from "vitest";
 import { clampTempoBpm } from "../../../api/tempo.ts";
 import { importedTrackBaseName, sanitizeFileBaseName } from "./fileNames.ts";
 import { midiImportLayout, midiImportTrackParts } from "./importLayout.ts";
-import { midiImportNotices, otherTemposNotice } from "./importNotices.ts";
+import { mergedPartsNotice, midiImportNotices, otherTemposNotice } from "./importNotices.ts";
 import { notesToMidiFile } from "./notesToMidiFile.ts";
 
 it("writes notes so that they are read again on their beats, at the project's tempo", async () => {
@@ -127,6 +127,16 @@ it("says what of a file a project can't hold", () => {
     "“Song.mid” changes instruments within a part. A track has one sound, so it plays with the part's first.",
     "“Song.mid” has lyrics, which were left out. Keep that file for them.",
     "1 note was left out of “Song.mid”: no clip can hold a note below C0.",
+  ]);
+});
+
+it("says that a band's parts share a track, but not a pianist's hands", () => {
+  const notice = (...tracks: { instrument: string; percussion: boolean }[]) =>
+    mergedPartsNotice([{ name: "Song.mid", midi: { tracks } }]);
+  const piano = { instrument: "Acoustic Grand Piano", percussion: false };
+  expect(notice(piano, piano, { instrument: "", percussion: false })).toEqual([]);
+  expect(notice(piano, { instrument: "", percussion: true })).toEqual([
+    "All parts of “Song.mid” have come onto one track, and play with its sound. To be asked before, open Settings, Editor.",
   ]);
 });
 
