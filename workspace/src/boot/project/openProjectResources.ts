@@ -15,7 +15,7 @@ import { instrumentLibrary } from "@corvane/playback/library";
 import { followAssetTransfers } from "./assetTransfers.ts";
 import { flushPendingSync, followPageLife } from "./followPageLife.ts";
 import { followProjectSync } from "./followProjectSync.ts";
-import { selectDefaultChat, selectDefaultTrack } from "./selectDefaults.ts";
+import { beginAwaitedChat, selectDefaultChat, selectDefaultTrack } from "./selectDefaults.ts";
 import { showSyncStanding } from "./syncStanding.ts";
 import { untilItIsHere, untilItWorks } from "./untilItWorks.ts";
 
@@ -65,6 +65,7 @@ export function openProjectResources(projectId: string): () => void {
       () => showSyncStanding(projectId, signal),
       () => projectChats().loadChats(projectId),
       selectDefaultChat,
+      () => beginAwaitedChat(projectId),
       refreshSummary,
       () => setBootstrapStatus("ready"),
       () => projectStore.getState().consumePendingPublicationBlockedFix(projectId),
