@@ -492,6 +492,7 @@ it("writes what is played into a new clip, or into one that is there", async () 
   expect(verse).toMatch(/^N: C4 @1:1 .*\nN: G4 @1:3/);
   await play({ clipName: "Verse", startBeat: 6.15 }, 67);
   expect(port.getSnapshot().entities.clips.get(testId(11))!.ravoscript.match(/G4/g)).toHaveLength(2);
+  expect((await play({ clipName: "Verse", startBeat: 0 }, 67)).warnings ?? []).toEqual([]);
   await edit({ type: "clip.content.replace", clipId: testId(11), ravoscript: "N: C4 @1:1 → 4" } as never);
   const intoHeldNote = await play({ clipName: "Verse", startBeat: 6 }, 60);
   expect(intoHeldNote.warnings).toMatchObject([{ message: expect.stringMatching(/^Held notes .*: N: C4 @1:1/) }]);

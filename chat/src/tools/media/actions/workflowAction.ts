@@ -53,10 +53,12 @@ export function createWorkflowAction(action: WorkflowAction): MediaActionHandler
   };
 }
 
-/** A take covers nothing. Who asked for another try would say that it is in the place of the first one. */
+/** A new take covers nothing. Who asked for another try would say that it is in the place of the first one. */
 function tellPlace(clip: CommittedMediaClip, wantedBeat = Number.POSITIVE_INFINITY): CommittedMediaClip {
-  const { startBeat = 0, warnings = [] } = clip;
-  if (startBeat < wantedBeat + 0.1) return clip;
+  const { startBeat = 0, warnings = [], receipt } = clip;
+  // Notes that were added to a clip have gone to where that begins, whatever lies before it.
+  const isNew = receipt.ops.some(({ type }) => type === "clip.create");
+  if (!isNew || startBeat < wantedBeat + 0.1) return clip;
   const message = `There was no room at beat ${wantedBeat}: the take begins at beat ${Number(startBeat.toFixed(3))}, and what was there still plays. If the take is to replace that, delete that and move the take there.`;
   return { ...clip, warnings: [...warnings, { code: "TAKE_PLACED_LATER", message }] };
 }
