@@ -133,7 +133,7 @@ function warnOfLength({ ops }: ProjectMutationReceipt, request: AudioTrackGenera
   return [`It is ${length}: the silence around it is left out. If it is to end at a certain beat, move it.`];
 }
 
-/** A loop has the bars of the music. In 7/8 and 2/2 the song counts others: what is to fill four ended after two. */
+/** A loop has the bars of the music. The song counts others in 7/8 and 2/2, where four of them fill two of its own, or eight. */
 function warnOfBars(request: AudioTrackGenerationRequest): readonly string[] {
   if (request.kind !== "loop") return [];
   const { bars, generationContext: context } = request;
@@ -142,7 +142,7 @@ function warnOfBars(request: AudioTrackGenerationRequest): readonly string[] {
   const songBars = beats / parseMeterInfo(meter).absoluteUnitsPerBar;
   if (songBars === bars) return [];
   return [
-    `It is ${beats} beats long. As the song counts its bars in ${meter}, that is ${songBars}, and not ${bars}: duplicate it where it is to go on.`,
+    `It is ${beats} beats long. As the song counts its bars in ${meter}, that is ${songBars}, and not ${bars}: duplicate or trim it to the length that is wanted.`,
   ];
 }
 
