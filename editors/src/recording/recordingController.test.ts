@@ -1031,6 +1031,19 @@ it("says once why keys are silent while an audio track is armed, but for a take 
   expect(notify.mock.calls).toEqual([["info", expect.stringContaining('Disarm it to hear "Bass"')]]);
 });
 
+it("plays the sample that somebody has put on the sampler while it is recorded, not the instrument below", async () => {
+  const { assetId, contentHash, byteLength } = knownSound;
+  const tracks = [testTrack(1, { presetId: "Saw Wave" }), testTrack(2, { trackKind: "audio" })];
+  const { controller } = await openRecording([testClip(21, 2, { asset: knownSound })], tracks);
+  const samplerSample = { asset: { assetId, contentHash, byteLength }, label: "Voice", rootMidiNote: 60 };
+  await updateTrack(testId(1), { presetId: "GrandPiano:default", deviceKind: "sampler" });
+  await updateTrack(testId(1), { instrumentSource: { samplerSample } });
+  const prepare = vi.spyOn(getPlaybackControls()!, "prepareTrack");
+  controller.startRecording();
+  await vi.waitFor(() => expect(prepare.mock.calls).toEqual([[testId(1), `UserSample-${assetId}:default`]]));
+  controller.stopRecording();
+});
+
 it("leaves no track out of tune whose pitch wheel is let go when another one is chosen", async () => {
   const { controller } = await openRecording([], [testTrack(1), testTrack(2)]);
   const bend = vi.spyOn(getPlaybackControls()!, "setSynthPitchBend");

@@ -1,5 +1,5 @@
 // Runs the takes: one at a time, from the press of the button to the notes or the sound in the project.
-import { getAppView, normalizeInstrumentDisplayId } from "@corvane/page/appState";
+import { getAppView, trackInstrumentDisplayId } from "@corvane/page/appState";
 import { messageOf, pageLogger } from "@corvane/page/log";
 import { registerProjectLifecycleHooks } from "@corvane/page/project/catalog";
 import { type HistoryGesture, reserveHistoryPlace } from "@corvane/page/project/core";
@@ -202,9 +202,10 @@ export function createRecordingController(notify: Notify) {
         return abandonStart();
       }
     } else {
-      const presetId = normalizeInstrumentDisplayId(track.presetId ?? track.instrumentId);
       // The start of the song waits for it, too.
-      void Promise.try(() => getPlaybackControls()?.prepareTrack(trackId, presetId)).catch(() => {});
+      void Promise.try(() => getPlaybackControls()?.prepareTrack(trackId, trackInstrumentDisplayId(track))).catch(
+        () => {},
+      );
       try {
         opening = await openTakeClip(trackId, expectedBeat);
       } catch (error) {
