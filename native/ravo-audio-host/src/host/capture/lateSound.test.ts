@@ -10,6 +10,7 @@ function soundOf(...parts: number[]): Float32Array {
 test.each([
   { name: "late sound joins what came before", parts: [500, -128, 500, -256, 500], joins: [1500], lost: 0 },
   { name: "lost sound leaves its time", parts: [500, -384, 500, -128, 500], joins: [1000, -128, 500], lost: 128 },
+  { name: "a slower clock loses nothing", parts: [500, -384, 520_000, -128, 500], joins: [521_000], lost: 0 },
   { name: "a rest stays", parts: [-256, 500, -100, 500, -12_800, 500, -256], lost: 0 },
 ])("$name", ({ parts, joins = parts, lost }) => {
   const [sound, expected] = [soundOf(...parts), soundOf(...joins)];

@@ -19,6 +19,12 @@ const LEVEL_FADE = 0.9;
 const MAX_LATE_FRAMES = 384;
 
 /**
+ * A microphone and a loudspeaker that are two devices have a clock each. Where the microphone's is slower, by up to so much
+ * of the time, its sound is later and later, but all of it comes.
+ */
+const MAX_CLOCK_DRIFT = 1 / 4000;
+
+/**
  * Takes out the silence that a sound card's library inserts while it waits for sound, and counts the frames that were
  * lost.
  */
@@ -26,6 +32,9 @@ export class LateSound {
   /** How many frames were lost, with silence in their place. */
   lostFrames = 0;
   #lateFrames = 0;
+  /** How late the sound may have become by now through its clock. */
+  #driftFrames = 0;
+  #lackingFrames = 0;
   /** The length of the present silence. What comes before the take counts as silence. */
   #silentFrames = MAX_GAP_FRAMES + 1;
   /** How many of these frames are held back, since they may turn out to be a gap. */
@@ -34,11 +43,18 @@ export class LateSound {
   #level = 0;
 
   /**
-   * Returns the sound without its gaps. With `isBroken`, sound has been lost already, and no late sound will follow.
+   * Returns the sound without its gaps. Once more frames are lacking, no late sound follows but what a slower clock delays
+   * from then on.
    */
-  join(sound: readonly Float32Array[], isBroken = false): Float32Array[] {
+  join(sound: readonly Float32Array[], lackingFrames = 0): Float32Array[] {
+    if (lackingFrames > this.#lackingFrames) {
+      this.#lackingFrames = lackingFrames;
+      this.#lateFrames = MAX_LATE_FRAMES;
+      this.#driftFrames = 0;
+    }
     const [left, right = left] = sound;
     const joined = sound.map(() => new Float32Array(this.#heldFrames + left.length));
+    this.#driftFrames += MAX_CLOCK_DRIFT * left.length;
     let length = 0;
     for (let frame = 0; frame < left.length; frame++) {
       if (left[frame] === 0 && right[frame] === 0) {
@@ -46,7 +62,7 @@ export class LateSound {
         this.#heldFrames++;
         continue;
       }
-      if (this.#silentFrames > 0) length += this.#endSilence(isBroken);
+      if (this.#silentFrames > 0) length += this.#endSilence();
       for (let channel = 0; channel < sound.length; channel++) joined[channel][length] = sound[channel][frame];
       length++;
       this.#level = Math.max(Math.abs(left[frame]), Math.abs(right[frame]), LEVEL_FADE * this.#level);
@@ -64,13 +80,13 @@ export class LateSound {
   }
 
   /** Ends a silence, and returns how many frames of it stay in the recording. */
-  #endSilence(isBroken: boolean): number {
+  #endSilence(): number {
     const frames = this.#silentFrames;
     const held = this.takeSilence();
     this.#silentFrames = 0;
     const isGap = frames <= MAX_GAP_FRAMES && frames % SILENT_BLOCK_FRAMES === 0 && this.#level >= MIN_BROKEN_LEVEL;
     if (!isGap) return held;
-    if (isBroken || this.#lateFrames + frames > MAX_LATE_FRAMES) {
+    if (frames > MAX_LATE_FRAMES || this.#lateFrames + frames > MAX_LATE_FRAMES + this.#driftFrames) {
       this.lostFrames += frames;
       return held;
     }

@@ -116,7 +116,7 @@ export class Recorder {
           const peak = samples.reduce((highest, sample) => Math.max(highest, Math.abs(sample)), 0);
           this.#peaks[channel] = Math.max(this.#peaks[channel]!, peak);
         }
-        await this.#sound.write(this.#late.join(sound, lackingFrames(this.#ring) > 0));
+        await this.#sound.write(this.#late.join(sound, lackingFrames(this.#ring)));
         const lost = missingFrames(this.#ring) - this.#missingFrames;
         this.#missingFrames += lost;
         if (lost > 0 || isEnd) await this.#writeSilence(lost + this.#late.takeSilence());
