@@ -274,7 +274,11 @@ describe("dialogs drawn in the window", () => {
     const type = (text: string) => debugPage(studio.window.page).ask("Input.insertText", { text });
     const named = save();
     await shows("take.wav");
-    await type("Name.wav");
+    await type("Na");
+    // It takes over a word of an input method.
+    await inDialog(`dialog.querySelector("[name=name]").dispatchEvent(
+      new KeyboardEvent("keydown", { key: "Enter", keyCode: 229, bubbles: true }))`);
+    await type("me.wav");
     await click("Save");
     expect(await named).toBe(join(folder, "Name.wav"));
     const placed = save();

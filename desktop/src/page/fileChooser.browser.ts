@@ -250,6 +250,8 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
     dialog.addEventListener(
       "keydown",
       (event) => {
+        // The Enter that takes over a word of an input method doesn't mean the field in which it is written.
+        if (event.isComposing || event.keyCode === 229) return event.stopPropagation();
         forgetFault();
         if (event.altKey && event.key === "ArrowUp") void show("..");
         else if (isCommand(event, "l")) typePath();

@@ -814,6 +814,19 @@ test("an instrument takes keys before they are shortcuts", async () => {
   expect(await takeLog()).toEqual(["note", "up"]);
 });
 
+test("the Enter that ends a word of an input method doesn't end the name in which it is written", async () => {
+  const heard = await page.evaluate(() => {
+    const field = document.querySelector("input")!;
+    const keys: string[] = [];
+    field.addEventListener("keydown", ({ key }) => keys.push(key));
+    for (const keyCode of [229, 13]) {
+      field.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", keyCode, bubbles: true }));
+    }
+    return keys;
+  });
+  expect(heard).toEqual(["Enter"]);
+});
+
 test("no shortcut runs while a character is put together", async () => {
   await page.evaluate(() => {
     for (const composing of [{ isComposing: true }, { keyCode: 229 }, {}]) {

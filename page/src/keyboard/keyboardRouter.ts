@@ -83,6 +83,8 @@ export function installKeyboardRouter(): void {
 
 function handleKeyDownCapture(event: KeyboardEvent) {
   observedKeys.emit(event);
+  // Enter takes over the word, and Escape takes it back: neither means the field in which it is written.
+  if (isComposing(event)) event.stopPropagation();
   routeKeyEvent(event, { isPreempting: true });
 }
 
