@@ -56,8 +56,10 @@ export function computeClipDragPreview(drag: ClipDragRecord, place: ClipDragPlac
     // Held at a piece that was recorded into it, a whole loop would go beside the beat.
     const isBySteps = place.isFarOut || (!isOnLine(held) && others.some(isOnLine));
     const beats = wayOf(held, pointerBeat - drag.offsetBeats, earlyOf(held), { ...place, isBySteps });
-    const earliest = Math.min(...drag.clips.map((clip) => clip.startBeat + earlyOf(clip)));
-    return moveClips([held, ...others], Math.max(beats, -earliest), place);
+    // To look up the beats of all of them would take too long for each step of the pointer.
+    const tooEarly = drag.clips.filter((clip) => clip.startBeat + beats < 0);
+    const limits = tooEarly.map((clip) => -clip.startBeat - earlyOf(clip));
+    return moveClips([held, ...others], Math.max(beats, ...limits), place);
   }
   const minimumLengthBeats = held.audioState
     ? Math.min(SHORTEST_AUDIO_CLIP_BEATS, held.lengthBeats)
