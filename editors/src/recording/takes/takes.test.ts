@@ -323,7 +323,8 @@ test("a first hit that came a little early is in the clip", () => {
   expect(begin(1.93, 8)).toEqual(untouched(8));
   // A second take leaves nothing of the first, and begins at the same beat.
   expect(begin(2.1, 8, 0.05, [4, 7.95, 12])).toEqual([7.95, 1.977, 1.025]);
-  expect([7.95, 7.5, 8, 7.7, 7.875].map((marker) => beatMeantBy(marker, tempo))).toEqual([8, 7.5, 8, 7.7, 7.875]);
+  const meant = (marker: number) => beatMeantBy(marker, tempo, new Map());
+  expect([7.95, 7.5, 8, 7.7, 7.875].map(meant)).toEqual([8, 7.5, 8, 7.7, 7.875]);
 });
 
 test("a recorded sound lies where it was played", () => {
