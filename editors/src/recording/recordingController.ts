@@ -202,10 +202,9 @@ export function createRecordingController(notify: Notify) {
         return abandonStart();
       }
     } else {
+      const presetId = trackInstrumentDisplayId(track);
       // The start of the song waits for it, too.
-      void Promise.try(() => getPlaybackControls()?.prepareTrack(trackId, trackInstrumentDisplayId(track))).catch(
-        () => {},
-      );
+      void Promise.try(() => getPlaybackControls()?.prepareTrack(trackId, presetId)).catch(() => {});
       try {
         opening = await openTakeClip(trackId, expectedBeat);
       } catch (error) {

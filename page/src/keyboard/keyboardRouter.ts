@@ -83,13 +83,13 @@ export function installKeyboardRouter(): void {
 
 function handleKeyDownCapture(event: KeyboardEvent) {
   observedKeys.emit(event);
-  // Enter takes over the word, and Escape takes it back: neither means the field in which it is written.
+  // While a word is put together, Enter takes it over and Escape takes it back: they mean no field, menu or shortcut.
   if (isComposing(event)) event.stopPropagation();
-  routeKeyEvent(event, { isPreempting: true });
+  else routeKeyEvent(event, { isPreempting: true });
 }
 
 function handleKeyDown(event: KeyboardEvent) {
-  if (event.defaultPrevented || isComposing(event) || hasClosedTarget(event)) return;
+  if (event.defaultPrevented || hasClosedTarget(event)) return;
   const newest = event.key === "Escape" && escapeHandlers.entries().at(-1);
   if (newest) {
     event.preventDefault();
@@ -137,7 +137,7 @@ function rememberEditable(target: EventTarget | null) {
 /** Runs the first command of this key that wants to. Preempting ones come before the page's own controls. */
 function routeKeyEvent(event: KeyboardEvent, { isPreempting }: { isPreempting: boolean }) {
   const bound = keyboardCommandContext.current();
-  if (!bound || isComposing(event) || isTypedAhead(event) || isForFocusedControl(event, isModalOpen())) return;
+  if (!bound || isTypedAhead(event) || isForFocusedControl(event, isModalOpen())) return;
   if (isKeyHeld(event)) {
     // Nobody has chosen the control that the focus was handed back to.
     if (!isPreempting) event.preventDefault();

@@ -91,7 +91,7 @@ export function ChatInput({
 
   function onKeyDown(event: KeyboardEvent) {
     const isMod = event.metaKey || event.ctrlKey;
-    if (event.key !== "Enter" || event.nativeEvent.isComposing || (event.shiftKey && !isMod)) return;
+    if (event.key !== "Enter" || (event.shiftKey && !isMod)) return;
     event.preventDefault();
     if (onceRead.isReading) onceRead.defer(isMod ? "steer" : "send");
     else if (isMod) steer();

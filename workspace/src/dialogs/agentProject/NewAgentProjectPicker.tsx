@@ -96,7 +96,7 @@ function ProjectPicker({ respond }: { respond: (answer: ChatProjectAnswer) => vo
     else select(selectedId);
   }
   function confirmOnEnter(event: KeyboardEvent): boolean {
-    if (event.key !== "Enter" || event.nativeEvent.isComposing) return false;
+    if (event.key !== "Enter") return false;
     event.preventDefault();
     confirm();
     return true;

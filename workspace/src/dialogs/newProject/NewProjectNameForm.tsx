@@ -13,8 +13,7 @@ const FIELD_ID = "studio-new-project-name";
 
 export function NewProjectNameForm({ titleId, name, onNameChange, onConfirm, onImport }: NewProjectNameFormProps) {
   function onKeyDown(event: KeyboardEvent) {
-    // While a character is being composed, Enter only takes it.
-    if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
+    if (event.key !== "Enter") return;
     event.preventDefault();
     onConfirm();
   }

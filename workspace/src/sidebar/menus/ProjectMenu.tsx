@@ -90,7 +90,7 @@ function RenameField({ name, testId, onSubmit }: RenameFieldProps) {
   function onKeyDown(event: KeyboardEvent) {
     // The menu would take these for its own.
     if (["ArrowUp", "ArrowDown", "Home", "End"].includes(event.key)) event.stopPropagation();
-    if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
+    if (event.key !== "Enter") return;
     event.preventDefault();
     onSubmit(text);
   }

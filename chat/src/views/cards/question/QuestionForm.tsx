@@ -102,7 +102,7 @@ export function QuestionForm({ questions, unanswered, onAnswer, onSkip, onSubmit
   }
 
   function goOnWithEnter(event: KeyboardEvent) {
-    if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
+    if (event.key !== "Enter") return;
     event.preventDefault();
     if (submitting) return;
     if (text.trim() || (response?.kind === "answered" && response.text.trim())) goOn();

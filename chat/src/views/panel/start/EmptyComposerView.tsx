@@ -125,7 +125,7 @@ export function EmptyComposerView({ modelControl, ...submission }: EmptyComposer
                 setErrorText(null);
               }}
               onKeyDown={(event) => {
-                if (event.key === "Enter" && !event.shiftKey && !event.nativeEvent.isComposing) submit(event);
+                if (event.key === "Enter" && !event.shiftKey) submit(event);
               }}
               onPaste={intake.onPaste}
             />

@@ -128,8 +128,6 @@ export function InstrumentBrowser(props: InstrumentBrowserProps) {
     props.onStep(option);
   }
   function onListKey(event: KeyboardEvent) {
-    // An input method uses the same keys.
-    if (event.nativeEvent.isComposing) return;
     const direction = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     const isInSearch = event.target === search.current;
     if (!direction && event.key !== "Enter" && (event.key !== " " || isInSearch)) return;
