@@ -16,7 +16,7 @@ export interface MidiTrack {
   readonly name: Uint8Array | undefined;
   /** Those that play or control anything. */
   readonly channels: ReadonlySet<number>;
-  /** The first program of each channel that asks for one. */
+  /** What each channel that asks for a program plays its first note with. The first one, where it has no notes here. */
   readonly programs: ReadonlyMap<number, number>;
   /** Those that it makes play drums, beside the one that always does. */
   readonly drumChannels: ReadonlySet<number>;
@@ -238,8 +238,13 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
     // A note-on without velocity is a note-off.
     velocities[noteCount] = kind === NOTE_ON ? second : 0;
     if (velocities[noteCount] > 0) {
-      changesProgram ||= presentPrograms.get(channel) !== programs.get(channel);
-      if (!firstNoteTicks.has(channel)) firstNoteTicks.set(channel, ticks);
+      const program = presentPrograms.get(channel);
+      if (!firstNoteTicks.has(channel)) {
+        firstNoteTicks.set(channel, ticks);
+        // Some programs ask for a usual one first, and then for the part's own.
+        if (program !== undefined) programs.set(channel, program);
+      }
+      changesProgram ||= program !== programs.get(channel);
     }
     noteCount += 1;
   }

@@ -129,7 +129,7 @@ describe("a part", () => {
       track(...note(0, 480, 60, 100, 5), ...note(480, 480, 60, 100, 16)),
     ];
     expect(partsOf(midiBytes(tracks))).toEqual([
-      { name: "Bässe", instrument: "Fretless Bass", percussion: false, channel: 1 },
+      { name: "Bässe", instrument: "Violin", percussion: false, channel: 1 },
       { name: "Bässe", instrument: "", percussion: true, channel: 10 },
       { name: "", instrument: "", percussion: false, channel: 16 },
     ]);

@@ -44,6 +44,8 @@ export interface MidiReadOptions {
 }
 
 const DEFAULT_MIN_NOTE_LENGTH = 0.01;
+/** In quarter notes. */
+const LATEST_START = 1 / 64;
 /** In quarter notes: how long a last note that nothing ends may ring on. */
 const LONGEST_TAIL = 16;
 
@@ -53,10 +55,14 @@ export function readMidiFileFacts(bytes: Uint8Array, options: MidiReadOptions = 
   if (format === undefined) throw new Error(`Unsupported MIDI format ${statedFormat}`);
   if (!ppq) throw new Error("MIDI file has no ticks-per-beat resolution");
 
-  const statedTempos = inTickOrder(tracks.flatMap((track) => track.tempos)).map(
-    ({ ticks, microsecondsPerQuarter }) => ({ ticks, bpm: 60_000_000 / microsecondsPerQuarter }),
+  const statedTempos = inTickOrder(
+    tracks.flatMap((track) => track.tempos),
+    ppq,
+  ).map(({ ticks, microsecondsPerQuarter }) => ({ ticks, bpm: 60_000_000 / microsecondsPerQuarter }));
+  const statedMeters = inTickOrder(
+    tracks.flatMap((track) => track.meters),
+    ppq,
   );
-  const statedMeters = inTickOrder(tracks.flatMap((track) => track.meters));
   const tempos = statedTempos.filter(isValidTempo);
   const validMeters = statedMeters.filter(isValidMeter);
 
@@ -103,7 +109,12 @@ function mixesParts(tracks: readonly MidiTrack[]): boolean {
   return volumes.size > 1 || expressions.size > 1 || tracks.some(({ usesPan }) => usesPan);
 }
 
-/** On one tick, the later track has the last word. */
-function inTickOrder<Change extends { ticks: number }>(changes: Change[]): Change[] {
-  return changes.sort((one, other) => one.ticks - other.ticks);
+/**
+ * On one tick, the later track has the last word. Some programs begin a song a tick late, also its tempo and time
+ * signature: these hold from the start.
+ */
+function inTickOrder<Change extends { ticks: number }>(changes: readonly Change[], ppq: number): Change[] {
+  return changes
+    .map((change) => (change.ticks <= LATEST_START * ppq ? { ...change, ticks: 0 } : change))
+    .sort((one, other) => one.ticks - other.ticks);
 }

@@ -65,6 +65,7 @@ test("says whether a part changes its instrument between its notes", async () =>
     (await importMidiFileToRavoScript(midiBytes([track(...events)]))).changesProgram ?? false;
   expect(await changes(violin, ...first, flute(480), ...second)).toBe(true);
   expect(await changes(violin, ...first, violin, ...second, flute(960))).toBe(false);
+  expect(await changes(flute(0), violin, ...first, ...second)).toBe(false);
   // Before a file names an instrument, a piano plays.
   expect(await changes(...first, flute(480), ...second)).toBe(true);
   expect(await changes(...first, [480, 0xc0, 0], ...second)).toBe(false);
@@ -82,6 +83,7 @@ test("says whether the file has lyrics", async () => {
 
 test.each<[what: string, events: [number, ...number[]][], bpm: number, timeSignature: string, changesTempo: boolean]>([
   ["nothing stated", [], 120, "4/4", false],
+  ["a start that is a tick late", [tempo(1, 90), meter(1, 3, 4), ...note(1, 480, 60)], 90, "3/4", false],
   ["changes after the start", [tempo(240, 90), meter(240, 3, 4)], 120, "4/4", false],
   ["the last of several at the start", [tempo(0, 90), tempo(0, 60), meter(0, 4, 4), meter(0, 6, 8)], 60, "6/8", false],
   [
