@@ -52,6 +52,23 @@ test("a gesture ends once, gives clicks to what lies inside, and is cancelled by
   expect(await log()).toBe("begin end begin cancel begin end click");
 });
 
+test("a finger drags what a mouse drags", async () => {
+  const note = page.getByTestId("note");
+  await note.scrollIntoViewIfNeeded();
+  const { x, y } = (await note.boundingBox())!;
+  const browser = await page.context().newCDPSession(page);
+  const touch = (type: "touchStart" | "touchMove" | "touchEnd", ...touchPoints: { x: number; y: number }[]) =>
+    browser.send("Input.dispatchTouchEvent", { type, touchPoints });
+
+  await touch("touchStart", { x: x + 20, y: y + 10 });
+  for (const by of [10, 25, 40]) await touch("touchMove", { x: x + 20 + by, y: y + 10 });
+  await touch("touchEnd");
+  expect([await page.getByTestId("gestures").textContent(), (await note.boundingBox())!.x - x]).toEqual([
+    "begin end",
+    40,
+  ]);
+});
+
 test("a key after a click shows no ring on the button: the key is for the studio", async () => {
   const ring = () => button("Play").evaluate((element) => getComputedStyle(element).outlineStyle);
   await button("Play").click();

@@ -95,7 +95,8 @@ export function runGesture(
   listen("pointermove", move);
   listen("pointerup", end);
   listen("pointercancel", cancel);
-  listen("lostpointercapture", cancel);
+  // A finger is held by what it touched. Taking it over from there, as a drag does, is told as a loss, too.
+  listen("lostpointercapture", ({ target }) => target === container && cancel());
   // Otherwise a drag over text selects it.
   listen("selectstart", (event) => event.preventDefault());
   listen("dragstart", (event) => event.preventDefault());
