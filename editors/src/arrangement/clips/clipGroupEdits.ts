@@ -34,6 +34,8 @@ import { runWaitingAudioClipEdits } from "./AudioClipEditQueue.ts";
 import { clipsPickedWith, pickClips } from "./clipGroup.ts";
 import { type ClipCopy, planClipCopies } from "./planClipCopies.ts";
 
+const SAME_BEAT = 1e-6;
+
 interface CopiedGroup {
   /** The one that the clipboard shows: as long as it does, the others are copied, too. */
   readonly held: CopiedClip;
@@ -88,8 +90,7 @@ export async function duplicateClips(clipId: string): Promise<void> {
   if (picked.length < 2) return void (await duplicateClip(clipId));
   const end = endOfClips(picked);
   // As behind a single take that ends anywhere: an early first hit would only cut the take's end.
-  const start = isOnGrid(end) ? startOfClips(picked) : Math.min(...picked.map(({ startBeat }) => startBeat));
-  const way = end - start;
+  const way = isOnGrid(end) ? wayInTime(picked, end) : end - Math.min(...picked.map(({ startBeat }) => startBeat));
   const timeSignature = getActiveTimeSignature(getAppView());
   await placeCopies(
     picked.map((source) => ({
@@ -125,7 +126,7 @@ export async function pasteClips(place: PastePlace = {}): Promise<void> {
     throw new Error(`These clips lie on ${bottom - top + 1} tracks. Add tracks before you paste them.`);
   }
   const down = Math.min(trackOrder.length - 1 - bottom, Math.max(-top, rowOf(trackId) - top));
-  const way = startBeat - startOfClips(copied);
+  const way = wayInTime(copied, startBeat);
   const placed = clips.map(({ copied: { clip }, row }) => ({
     ...clip,
     trackId: trackOrder[row + down]!,
@@ -158,6 +159,19 @@ export async function pasteClips(place: PastePlace = {}): Promise<void> {
       };
     }),
   );
+}
+
+/**
+ * How far copies go, for the earliest to begin at that beat. A section that begins with what was recorded into it between
+ * the beats has the beat before that for its own, or all of its notes would lie beside theirs.
+ */
+function wayInTime(clips: Parameters<typeof startOfClips>[0], beat: number): number {
+  const start = startOfClips(clips);
+  const onGrid = clips.map(({ startBeat }) => startBeat).filter(isOnGrid);
+  const isBegunBetween = onGrid.length > 0 && Math.min(...onGrid) > start;
+  // What was cut comes back to its own place.
+  const isMoved = beat !== start && isOnGrid(beat);
+  return beat - (isBegunBetween && isMoved ? Math.floor(start + SAME_BEAT) : start);
 }
 
 /** Copies take the cursor along at once. What gives way to them is seen with them. */

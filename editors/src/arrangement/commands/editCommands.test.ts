@@ -368,6 +368,32 @@ test("a section with a take that began with an early first hit is copied in time
   expect(first!.audioState!.sourceStartSeconds).toBeCloseTo(2 + early / 2);
 });
 
+test("a section stays in time that begins with what was recorded into it between the beats", async () => {
+  projectNumber += 1;
+  const audioState = testAudioState({ sourceDurationSeconds: 2 });
+  for (const startBeat of [15.2, 15.45]) {
+    const clips = [
+      testClip(11, 1, { startBeat: 16, lengthBeats: 8 }),
+      testClip(12, 2, { startBeat, lengthBeats: 4, asset: testAsset, audioState }),
+    ];
+    const tracks = [testTrack(1), testTrack(2, { trackKind: "audio" })];
+    await openProject(testProject(testId(projectNumber++), tracks, clips));
+    const pointAt = (beat: number) => selectionStore.getState().setArrangementCursor({ trackId: BASS, beat });
+    selectionStore.getState().switchClip(testId(11));
+    pointAt(17);
+    toggleInClipGroup(testId(12));
+    await run("edit.cut");
+    await run("edit.paste");
+    await run("edit.duplicate");
+    selectTrack(BASS);
+    pointAt(40);
+    await run("edit.paste");
+    const starts = [BASS, KEYS].map((id) => listTrackClips(getAppView(), id).map((clip) => clip.startBeat));
+    expect(starts[0]).toEqual([16, 25, 41]);
+    expect(starts[1]!.map((start) => start - startBeat)).toEqual([0, 9, 25].map((way) => expect.closeTo(way)));
+  }
+});
+
 test.each(["edit.duplicate", "edit.paste"] as const)(
   "%s cuts nothing off a take that ends beside the beat, with notes",
   async (id) => {
