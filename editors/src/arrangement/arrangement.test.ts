@@ -6,6 +6,7 @@ import {
   type ClipView,
   formatZoomLabel,
   horizontalWheelPixels,
+  isInView,
   nextZoomStep,
   panFromWheel,
   pixelsToSeconds,
@@ -107,6 +108,8 @@ test("the audio editor zooms around what is pointed at", () => {
   expect([anchor(150, 10), anchor(150, 50), anchor(900, 50)]).toEqual([2.5, 5.25, 9]);
   expect([panFromWheel(zoomed, 100, 500), panFromWheel(zoomed, -1e4, 500)]).toEqual([5, 0]);
   expect([secondsToPixels(5, 4, 5, 200), pixelsToSeconds(-9, 4, 5, 200)]).toEqual([40, 4]);
+  const [start, length, file] = [2.3286115201496598, 8.523814783705216, 10.852426303854875];
+  expect(isInView(secondsToPixels(start + length, 0, file, 800), 800)).toBe(true);
   const wheel = { deltaX: 0, deltaY: 2, deltaMode: 1, shiftKey: true };
   expect([horizontalWheelPixels(wheel), horizontalWheelPixels({ ...wheel, shiftKey: false })]).toEqual([32, 0]);
 });

@@ -21,6 +21,7 @@ import {
   canZoomOut,
   formatSecondsFixed3,
   formatZoomLabel,
+  isInView,
   LIGHT_WAVEFORM_TINT,
   MIN_CLIP_ZOOM,
   nextZoomStep,
@@ -229,7 +230,6 @@ function Handles(props: HandlesProps) {
   const { clip, tempo, editMode, source, window, toPixels, drag, beginDrag, runEdit } = props;
   const { width } = source;
   const [startX, endX] = [toPixels(window.startSeconds), toPixels(window.endSeconds)];
-  const isShown = (x: number) => x >= 0 && x <= width;
   const slipRef = useRef<HTMLSpanElement>(null);
   const latestMode = useRef(editMode);
   // Who has clicked on "Slip" slides the sound with the next arrow key. It would choose another clip instead. A clip that is
@@ -281,7 +281,7 @@ function Handles(props: HandlesProps) {
   }
   return (
     <>
-      {isShown(startX) && (
+      {isInView(startX, width) && (
         <SourceHandle
           {...handle("trim-left")}
           className="source-trim"
@@ -293,7 +293,7 @@ function Handles(props: HandlesProps) {
           now={window.startSeconds}
         />
       )}
-      {isShown(endX) && (
+      {isInView(endX, width) && (
         <SourceHandle
           {...handle("trim-right")}
           className="source-trim"

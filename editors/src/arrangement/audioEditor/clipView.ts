@@ -109,6 +109,9 @@ export function panFromWheel(view: ClipView, deltaPixels: number, viewportWidth:
 export const secondsToPixels = (seconds: number, viewStart: number, visible: number, width: number): number =>
   visible > 0 && width > 0 ? ((seconds - viewStart) / visible) * width : 0;
 
+/** A take's start and length, added up, can end a hair beyond its file. */
+export const isInView = (pixels: number, width: number): boolean => pixels > -0.5 && pixels < width + 0.5;
+
 /** Beyond either side, the side counts. */
 export const pixelsToSeconds = (pixels: number, viewStart: number, visible: number, width: number): number =>
   visible > 0 && width > 0 ? viewStart + visible * Math.min(1, Math.max(0, pixels / width)) : viewStart;
