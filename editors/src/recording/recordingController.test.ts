@@ -895,7 +895,7 @@ it("says so when nothing came in", async () => {
     await recoverTakes(projectId, notify);
     return notify.mock.calls.filter(([type]) => type === "warn").map(([, text]) => text);
   };
-  expect(await warnings(0.0005)).toEqual([expect.stringContaining("no sound came in")]);
+  expect(await warnings(0.0005)).toEqual([expect.stringMatching(/no sound came in.*only the first two/)]);
   expect(await warnings(0.5)).toEqual([]);
 });
 

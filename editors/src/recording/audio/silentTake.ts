@@ -5,7 +5,8 @@ import { readPeakCacheFromBridge } from "../../arrangement/waveform/peakCache.ts
 const SILENCE = 0.001;
 
 const SILENT_TAKE =
-  "The recording is silent: no sound came in. Check the microphone or cable, and the audio input in Settings, Recording.";
+  "The recording is silent: no sound came in. Check the microphone or cable, and the audio input in Settings, Recording. " +
+  "Of a sound card with many inputs, only the first two are recorded.";
 
 const isSilent = ({ min, max }: SampleFilePeaks): boolean =>
   max.every((highest, column) => Math.max(highest, -min[column]!) < SILENCE);
