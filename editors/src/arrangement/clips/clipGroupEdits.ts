@@ -89,8 +89,7 @@ export async function duplicateClips(clipId: string): Promise<void> {
   const picked = pickedWith(clipId);
   if (picked.length < 2) return void (await duplicateClip(clipId));
   const end = endOfClips(picked);
-  // As behind a single take that ends anywhere: an early first hit would only cut the take's end.
-  const way = isOnGrid(end) ? wayInTime(picked, end) : end - Math.min(...picked.map(({ startBeat }) => startBeat));
+  const way = wayInTime(picked, end);
   const timeSignature = getActiveTimeSignature(getAppView());
   await placeCopies(
     picked.map((source) => ({
@@ -146,7 +145,7 @@ export async function pasteClips(place: PastePlace = {}): Promise<void> {
     throw new Error(`${what} can't be pasted on ${where}. Paste these clips further up or down.`);
   }
   const copies = placed.map((copy, index) => ({ source: copied[index]!, placed: copy }));
-  const wayToRoom = isPointedAt ? 0 : beatsToRoomInTime(startBeat, copies);
+  const wayToRoom = isPointedAt ? 0 : wayToRoomInTime(startBeat, copies);
   await placeCopies(
     clips.map(({ id, copied }, index) => {
       const startBeat = placed[index]!.startBeat + wayToRoom;
@@ -162,17 +161,34 @@ export async function pasteClips(place: PastePlace = {}): Promise<void> {
 }
 
 /**
- * How far copies go, for the earliest to begin at that beat. A section that begins with what was recorded into it between
- * the beats has the beat before that for its own, or all of its notes would lie beside theirs.
+ * How far copies go, for the earliest to begin at that beat. They keep their distance to the beats: a section that begins
+ * with what was recorded into it between them, or that goes behind a take, which ends anywhere, would lie beside them with
+ * all of its notes.
  */
 function wayInTime(clips: Parameters<typeof startOfClips>[0], beat: number): number {
   const start = startOfClips(clips);
-  const onGrid = clips.map(({ startBeat }) => startBeat).filter(isOnGrid);
-  const isBegunBetween = onGrid.length > 0 && Math.min(...onGrid) > start;
   // What was cut comes back to its own place.
-  const isMoved = beat !== start && isOnGrid(beat);
-  return beat - (isBegunBetween && isMoved ? Math.floor(start + SAME_BEAT) : start);
+  if (beat === start) return 0;
+  const starts = clips.map(({ startBeat }) => startBeat);
+  const onGrid = starts.filter(isOnGrid);
+  // An early first hit would only cut the take's end.
+  if (!isOnGrid(beat)) return inStep(beat - Math.min(...starts), onGrid.length > 0);
+  return beat - (onGrid.length > 0 && Math.min(...onGrid) > start ? Math.floor(start + SAME_BEAT) : start);
 }
+
+/** How much further they go to where there is room for all. */
+function wayToRoomInTime(beat: number, copies: Parameters<typeof beatsToRoomInTime>[1]): number {
+  const isOnBeats = copies.some(({ placed }) => isOnGrid(placed.startBeat));
+  const way = inStep(beatsToRoomInTime(beat, copies), isOnBeats);
+  if (way === 0) return 0;
+  const further = copies.map(({ source, placed }) => ({
+    source,
+    placed: { ...placed, startBeat: placed.startBeat + way },
+  }));
+  return way + wayToRoomInTime(beat + way, further);
+}
+
+const inStep = (way: number, isOnBeats: boolean): number => (isOnBeats && !isOnGrid(way) ? Math.ceil(way) : way);
 
 /** Copies take the cursor along at once. What gives way to them is seen with them. */
 export function showingCopies(place: () => Promise<void>, reveal: (place: ArrangementCursor) => void): Promise<void> {

@@ -394,9 +394,13 @@ test("a section stays in time that begins with what was recorded into it between
   }
 });
 
-test.each(["edit.duplicate", "edit.paste"] as const)(
-  "%s cuts nothing off a take that ends beside the beat, with notes",
-  async (id) => {
+test.each([
+  ["edit.duplicate", 9],
+  // Behind the other take, too.
+  ["edit.paste", 14],
+] as const)(
+  "%s cuts nothing off a take that ends beside the beat, with notes, and keeps them in time",
+  async (id, startBeat) => {
     projectNumber += 1;
     const take = {
       startBeat: 3.95,
@@ -405,16 +409,20 @@ test.each(["edit.duplicate", "edit.paste"] as const)(
       audioState: testAudioState({ sourceStartSeconds: 2, sourceDurationSeconds: 4.35 / 2 }),
     };
     const tracks = [testTrack(1), testTrack(2, { trackKind: "audio" })];
-    const clips = [testClip(11, 1, { startBeat: 4, lengthBeats: 4 }), testClip(12, 2, take)];
+    const clips = [
+      testClip(11, 1, { startBeat: 4, lengthBeats: 4 }),
+      testClip(12, 2, take),
+      testClip(13, 2, { ...take, startBeat: 9.5 }),
+    ];
     await openProject(testProject(testId(projectNumber), tracks, clips));
     selectionStore.getState().switchClip(testId(11));
     toggleInClipGroup(testId(12));
     run("edit.copy");
     await run(id);
-    const [first, copy] = listTrackClips(getAppView(), KEYS);
+    const [first, ...others] = listTrackClips(getAppView(), KEYS);
     expect(first!.audioState!.sourceDurationSeconds).toBeCloseTo(4.35 / 2);
-    expect(copy!.startBeat).toBeCloseTo(8.3);
-    expect(listTrackClips(getAppView(), BASS)[1]!.startBeat).toBeCloseTo(8.35);
+    expect(others.map((clip) => clip.startBeat)).toContainEqual(expect.closeTo(startBeat - 0.05));
+    expect(listTrackClips(getAppView(), BASS)[1]!.startBeat).toBeCloseTo(startBeat);
   },
 );
 
