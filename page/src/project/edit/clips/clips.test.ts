@@ -239,6 +239,15 @@ describe("a copy", () => {
     expect((await pasteClip())?.startBeat).toBeCloseTo(7.7);
   });
 
+  it("of a copy that is early only since it went right behind a take begins on the beat, as that does", async () => {
+    await open([pieceOfSound(13, 4, 3.9, { sourceStartSeconds: 1.1, sourceDurationSeconds: 1.95 })]);
+    const copy = await duplicateClip(TAKE);
+    expect(copy.startBeat).toBeCloseTo(7.9);
+    selectionStore.getState().copyClipToArrangementClipboard(copy.id);
+    setCursor(VOICE, 16);
+    expect((await pasteClip())?.startBeat).toBe(16);
+  });
+
   it("of a take that begins with a part's notes between the beats begins on the beat, as theirs does", async () => {
     const part = testClip(11, 1, { startBeat: 3.95, lengthBeats: 4 });
     await open([part, pieceOfSound(13, 3.9504, 4, { sourceStartSeconds: 1.1, sourceDurationSeconds: 2 })]);

@@ -42,6 +42,7 @@ export function earlyBeats(
 }
 
 type Sound = Partial<Pick<ClipRecord, "asset" | "audioState">>;
+type Begun = Sound & Pick<ClipRecord, "startBeat">;
 
 /** Copies begin at the same place in the file, but for rounding. */
 const SAME_START_SECONDS = 0.001;
@@ -50,20 +51,17 @@ const startSeconds = ({ audioState }: Sound): number => audioState?.sourceStartS
 /**
  * It begins where somebody has cut it, as the hits of a loop in another tempo do, since another clip plays what comes
  * before it; or as a song whose silent start was trimmed, since its file would begin on the grid, where it was dropped:
- * a take's never does. By itself, it goes to the beat with that, however early it began.
+ * a take's never does. By itself, it goes to the beat with that, however early it began. So does a copy that was only put
+ * where something else ends: its original begins on the grid.
  */
-export function isCutOut(
-  clip: Sound & Pick<ClipRecord, "startBeat">,
-  clips: ReadonlyMap<string, Sound> = openClips(),
-  tempo = savedTempo(),
-): boolean {
-  const start = startSeconds(clip) - SAME_START_SECONDS;
-  if (start <= 0) return false;
-  const assetId = clip.asset?.assetId;
-  return (
-    isOnGrid(clip.startBeat - (startSeconds(clip) * tempo) / 60) ||
-    clips.values().some((other) => other.asset?.assetId === assetId && startSeconds(other) < start)
-  );
+export function isCutOut(clip: Begun, clips: ReadonlyMap<string, Begun> = openClips(), tempo = savedTempo()): boolean {
+  const start = startSeconds(clip);
+  const isTrimmed = start > SAME_START_SECONDS && isOnGrid(clip.startBeat - (start * tempo) / 60);
+  const showsWhere = (other: Begun) => {
+    const further = start - startSeconds(other);
+    return further > SAME_START_SECONDS || (further > -SAME_START_SECONDS && isOnGrid(other.startBeat));
+  };
+  return isTrimmed || clips.values().some((other) => other.asset?.assetId === clip.asset?.assetId && showsWhere(other));
 }
 
 type Window = Pick<ClipRecord, "startBeat" | "lengthBeats" | "contentOffsetBeats" | "audioState">;
