@@ -69,6 +69,12 @@ test("a finger drags what a mouse drags", async () => {
   ]);
 });
 
+test("on a Mac, a click with Ctrl is one with the other button", async () => {
+  await page.evaluate(() => Object.defineProperty(navigator, "userAgent", { value: "Macintosh; Intel Mac OS X" }));
+  await page.getByTestId("note").click({ modifiers: ["Control"] });
+  expect(await page.getByTestId("gestures").textContent()).toBe("click");
+});
+
 test("a key after a click shows no ring on the button: the key is for the studio", async () => {
   const ring = () => button("Play").evaluate((element) => getComputedStyle(element).outlineStyle);
   await button("Play").click();

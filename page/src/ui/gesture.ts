@@ -1,5 +1,5 @@
 import { type PointerEvent as ReactPointerEvent, useEffect, useRef } from "react";
-import { pushEscapeHandler } from "../keyboard/index.ts";
+import { detectKeyboardPlatform, pushEscapeHandler } from "../keyboard/index.ts";
 
 /** Where the pointer is and which keys are held with it. A test passes a plain record. */
 export type GesturePoint = Pick<PointerEvent, "clientX" | "clientY" | "shiftKey" | "altKey" | "ctrlKey" | "metaKey">;
@@ -48,7 +48,7 @@ export function runGesture(
   begin: BeginGesture,
   dragDistancePx = DRAG_DISTANCE_PX,
 ): (() => void) | undefined {
-  const gesture = begin(press);
+  const gesture = begin(asMeant(press));
   if (!gesture) return undefined;
   const { pointerId, button, clientX, clientY } = press;
   let isDrag = false;
@@ -101,6 +101,13 @@ export function runGesture(
   listen("selectstart", (event) => event.preventDefault());
   listen("dragstart", (event) => event.preventDefault());
   return cancelWhileHeld;
+}
+
+/** Who holds Ctrl on a Mac means the other button, as for the menu. The browser reports the primary one. */
+function asMeant(press: PointerEvent): GesturePress {
+  if (press.button !== 0 || !press.ctrlKey || detectKeyboardPlatform() !== "mac") return press;
+  const { clientX, clientY, shiftKey, altKey, ctrlKey, metaKey, pointerType, target } = press;
+  return { clientX, clientY, shiftKey, altKey, ctrlKey, metaKey, pointerType, target, button: 2 };
 }
 
 /** `buttons` counts in another order than `button`: primary, secondary, middle. */
