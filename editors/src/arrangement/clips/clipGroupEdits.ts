@@ -172,14 +172,16 @@ function wayInTime(clips: Parameters<typeof startOfClips>[0], beat: number): num
   const starts = clips.map(({ startBeat }) => startBeat);
   const onGrid = starts.filter(isOnGrid);
   // An early first hit would only cut the take's end.
-  if (!isOnGrid(beat)) return inStep(beat - Math.min(...starts), onGrid.length > 0);
+  if (!isOnGrid(beat)) return inStep(beat - Math.min(...starts), clips);
   return beat - (onGrid.length > 0 && Math.min(...onGrid) > start ? Math.floor(start + SAME_BEAT) : start);
 }
 
 /** How much further they go to where there is room for all. */
 function wayToRoomInTime(beat: number, copies: Parameters<typeof beatsToRoomInTime>[1]): number {
-  const isOnBeats = copies.some(({ placed }) => isOnGrid(placed.startBeat));
-  const way = inStep(beatsToRoomInTime(beat, copies), isOnBeats);
+  const way = inStep(
+    beatsToRoomInTime(beat, copies),
+    copies.map(({ source }) => source),
+  );
   if (way === 0) return 0;
   const further = copies.map(({ source, placed }) => ({
     source,
@@ -188,7 +190,9 @@ function wayToRoomInTime(beat: number, copies: Parameters<typeof beatsToRoomInTi
   return way + wayToRoomInTime(beat + way, further);
 }
 
-const inStep = (way: number, isOnBeats: boolean): number => (isOnBeats && !isOnGrid(way) ? Math.ceil(way) : way);
+/** Notes keep to the beats. Sounds alone follow each other without a gap, as loops of another tempo should. */
+const inStep = (way: number, clips: Parameters<typeof startOfClips>[0]): number =>
+  isOnGrid(way) || clips.every(({ asset }) => asset) ? way : Math.ceil(way);
 
 /** Copies take the cursor along at once. What gives way to them is seen with them. */
 export function showingCopies(place: () => Promise<void>, reveal: (place: ArrangementCursor) => void): Promise<void> {

@@ -28,40 +28,46 @@ export function beatMeantBy(place: number, tempo: number, clips = openClips()): 
   return isNear(next) ? next : place;
 }
 
-type Place = Pick<ClipRecord, "startBeat" | "lengthBeats"> & Partial<Pick<ClipRecord, "asset">>;
+type Sound = Partial<Pick<ClipRecord, "asset" | "audioState">>;
+type Place = Pick<ClipRecord, "startBeat" | "lengthBeats"> & Sound;
 
 /** By how much a clip begins before its beat. Wherever it goes, it stays in time only with that. */
-export function earlyBeats(
-  { startBeat, lengthBeats, asset }: Place,
-  tempo = savedTempo(),
-  clips = openClips(),
-): number {
+export function earlyBeats(clip: Place, tempo = savedTempo(), clips = openClips()): number {
+  const { startBeat, lengthBeats, asset } = clip;
   const early = asset ? beatMeantBy(startBeat, tempo, clips) - startBeat : 0;
   // One that is over by then isn't meant for the beat.
-  return early < lengthBeats ? early : 0;
+  return early > 0 && early < lengthBeats && !isCopyOfTimely(clip, clips) ? early : 0;
 }
-
-type Sound = Partial<Pick<ClipRecord, "asset" | "audioState">>;
-type Begun = Sound & Pick<ClipRecord, "startBeat">;
 
 /** Copies begin at the same place in the file, but for rounding. */
 const SAME_START_SECONDS = 0.001;
 const startSeconds = ({ audioState }: Sound): number => audioState?.sourceStartSeconds ?? 0;
 
+/** A copy was only put where something else ends, if its original begins on the grid. */
+function isCopyOfTimely(clip: Place, clips: ReadonlyMap<string, Place>): boolean {
+  const isSame = (other: Place) =>
+    other.asset?.assetId === clip.asset?.assetId &&
+    Math.abs(startSeconds(other) - startSeconds(clip)) < SAME_START_SECONDS;
+  return clips.values().some((other) => isSame(other) && isOnGrid(other.startBeat));
+}
+
 /**
  * It begins where somebody has cut it, as the hits of a loop in another tempo do, since another clip plays what comes
  * before it; or as a song whose silent start was trimmed, since its file would begin on the grid, where it was dropped:
- * a take's never does. By itself, it goes to the beat with that, however early it began. So does a copy that was only put
- * where something else ends: its original begins on the grid.
+ * a take's never does. By itself, it goes to the beat with that, however early it began.
  */
-export function isCutOut(clip: Begun, clips: ReadonlyMap<string, Begun> = openClips(), tempo = savedTempo()): boolean {
-  const start = startSeconds(clip);
-  const isTrimmed = start > SAME_START_SECONDS && isOnGrid(clip.startBeat - (start * tempo) / 60);
-  const showsWhere = (other: Begun) => {
-    const further = start - startSeconds(other);
-    return further > SAME_START_SECONDS || (further > -SAME_START_SECONDS && isOnGrid(other.startBeat));
-  };
-  return isTrimmed || clips.values().some((other) => other.asset?.assetId === clip.asset?.assetId && showsWhere(other));
+export function isCutOut(
+  clip: Sound & Pick<ClipRecord, "startBeat">,
+  clips: ReadonlyMap<string, Sound> = openClips(),
+  tempo = savedTempo(),
+): boolean {
+  const start = startSeconds(clip) - SAME_START_SECONDS;
+  if (start <= 0) return false;
+  const assetId = clip.asset?.assetId;
+  return (
+    isOnGrid(clip.startBeat - (startSeconds(clip) * tempo) / 60) ||
+    clips.values().some((other) => other.asset?.assetId === assetId && startSeconds(other) < start)
+  );
 }
 
 type Window = Pick<ClipRecord, "startBeat" | "lengthBeats" | "contentOffsetBeats" | "audioState">;
