@@ -21,10 +21,13 @@ export function AgentNews() {
   );
 }
 
-/** Nothing while the chat is still being read: its end, which tells how the run went, is missing. */
-export function agentOutcome(messages: readonly Pick<ChatMessage, "metadata">[]): string {
-  const last = messages.at(-1);
-  if (!last) return "";
-  if (last.metadata?.isEphemeralError) return "The agent couldn't finish.";
-  return last.metadata?.cancelledRequest ? "The agent has stopped." : "The agent has answered.";
+/**
+ * Nothing while the chat is still being read: its end, which tells how the run went, is missing. Nor for a message that was
+ * just sent. Until its run has begun, the failure before it is the news, whose notice has gone by then.
+ */
+export function agentOutcome(messages: readonly Pick<ChatMessage, "role" | "metadata">[]): string {
+  const { role, metadata } = messages.at(-1) ?? {};
+  if (metadata?.isEphemeralError || metadata?.failure) return "The agent couldn't finish.";
+  if (role !== "assistant") return "";
+  return metadata?.cancelledRequest ? "The agent has stopped." : "The agent has answered.";
 }

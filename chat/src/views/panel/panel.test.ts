@@ -113,7 +113,15 @@ it("gives an unsent message back above what was typed since, and once", () => {
   expect(givenBackTo).toEqual(["Hi", "Hi\nHistory", "Hi "]);
 });
 
-it("doesn't call a run answered before the chat's end has been read", () => {
-  const stopped = [{ metadata: { cancelledRequest: true } }];
-  expect([[], [{}], stopped].map(agentOutcome)).toEqual(["", "The agent has answered.", "The agent has stopped."]);
+it("doesn't call a run answered that has failed or not begun, or before the chat's end has been read", () => {
+  const [sent, answer] = [{ role: "user" }, { role: "assistant" }] as const;
+  const failed = { ...answer, metadata: { failure: { text: "Too many requests" } } };
+  const stopped = { ...answer, metadata: { cancelledRequest: true } };
+  expect([[], [answer, sent], [sent, failed], [sent, answer], [sent, stopped]].map(agentOutcome)).toEqual([
+    "",
+    "",
+    "The agent couldn't finish.",
+    "The agent has answered.",
+    "The agent has stopped.",
+  ]);
 });
