@@ -426,6 +426,18 @@ test.each([
   },
 );
 
+test("loops of another tempo are repeated together without a gap", async () => {
+  projectNumber += 1;
+  const loop = { lengthBeats: 7.38, asset: testAsset, audioState: testAudioState({ sourceDurationSeconds: 3.69 }) };
+  const tracks = [1, 2].map((id) => testTrack(id, { trackKind: "audio" }));
+  await openProject(testProject(testId(projectNumber), tracks, [testClip(11, 1, loop), testClip(12, 2, loop)]));
+  selectionStore.getState().switchClip(testId(11));
+  toggleInClipGroup(testId(12));
+  await run("edit.duplicate");
+  const starts = [BASS, KEYS].map((id) => listTrackClips(getAppView(), id)[1]!.startBeat);
+  expect(starts).toEqual([expect.closeTo(7.38), expect.closeTo(7.38)]);
+});
+
 test("copies that go up for want of tracks below take no place of clips there", async () => {
   projectNumber += 1;
   const clips = [testClip(11, 1), testClip(12, 2), testClip(13, 1, { startBeat: 20 })];
