@@ -11,9 +11,9 @@ function songWithHistory() {
   let song = testSnapshot({ clips });
   let history = emptyHistory(song);
   return {
-    edit(id: string, isOwn: boolean, op: ProjectOperation) {
-      const after = afterOps(song, [op]);
-      history = withEdit(history, [song, after], [op], { id, isOwn, takesBack: [] });
+    edit(id: string, isOwn: boolean, ...ops: ProjectOperation[]) {
+      const after = afterOps(song, ops);
+      history = withEdit(history, [song, after], ops, { id, isOwn, takesBack: [] });
       song = after;
     },
     now: () => song,
@@ -40,4 +40,15 @@ it("brings a deleted clip back with the name that it was given last", () => {
   edit("named", true, { type: "clip.update", clipId: verse, patch: { name: "My chorus" } });
   edit("mine", true, { type: "clip.delete", clipId: verse });
   expect(without("mine")).toMatchObject({ to: { [verse]: { name: "My chorus", lengthBeats: 12 } } });
+});
+
+it("gives a clip back whole that was drawn out again over a cut that others had made and undone", () => {
+  const { edit, without } = songWithHistory();
+  edit("cut", false, { type: "clip.split", clipId: verse, splitBeat: 6, createdClipId: end });
+  const whole = { type: "clip.resize", clipId: verse, lengthBeats: 16 } as const;
+  edit("undo", false, { type: "clip.delete", clipId: end }, whole);
+  edit("short", true, { type: "clip.resize", clipId: verse, lengthBeats: 4 });
+  edit("long", true, whole);
+  edit("mine", true, { type: "clip.resize", clipId: verse, lengthBeats: 14 });
+  expect(without("mine")).toMatchObject({ to: { [verse]: { lengthBeats: 16 } }, leftCount: 0 });
 });

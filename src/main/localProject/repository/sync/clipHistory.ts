@@ -532,11 +532,14 @@ function partOf(clip: ClipRecord, { tempo }: Pick<World, "tempo">): Part {
   };
 }
 
+/** All of it was trimmed off. The part before it may have been drawn out over its place since. */
+const isEmpty = ({ start, end }: Part): boolean => isUpTo(end, start);
+
 /** By the ids of their clips. */
 function runsOf({ parts, cuts }: World): Runs {
   const order = new Map([...parts.keys()].map((id, index) => [id, index]));
   const shown = [...parts.values()]
-    .filter(({ start, end }) => !isUpTo(end, start))
+    .filter((part) => !isEmpty(part))
     .sort((one, other) => order.get(one.root)! - order.get(other.root)! || one.start - other.start);
   const isAlike = (one: Part, other: Part) =>
     one.trackId === other.trackId &&
@@ -693,8 +696,12 @@ function makingOf(part: Part, world: World, isKnownPart: boolean): Deed {
       isAt(kept.at, source.at) && part.trackId === source.trackId && part.direction === source.direction;
     if (!isKnownPart && !isInPlace) continue;
     const isHidden = all.every(
-      ({ root, isThere, start, end }) =>
-        root !== source.root || !isThere || isUpTo(kept.end, start) || isUpTo(end, kept.start),
+      (part) =>
+        part.root !== source.root ||
+        !part.isThere ||
+        isEmpty(part) ||
+        isUpTo(kept.end, part.start) ||
+        isUpTo(part.end, kept.start),
     );
     if (isHidden) return { ...about([source]), kind: "kept", part: kept };
   }
@@ -888,7 +895,7 @@ function leaveShown(present: World, { parts }: World): number {
     let { start, end } = part;
     for (const { id } of ofSameRecording.get(part.root)!) {
       const other = parts.get(id)!;
-      const isStaying = other !== part && other.isThere && present.parts.get(id)?.isThere;
+      const isStaying = other !== part && other.isThere && !isEmpty(other) && present.parts.get(id)?.isThere;
       if (!isStaying || isUpTo(other.end, start) || isUpTo(end, other.start)) continue;
       if (isUpTo(other.start, start)) start = other.end;
       else end = other.start;
