@@ -96,7 +96,7 @@ export function runGesture(
   listen("pointerup", end);
   listen("pointercancel", cancel);
   // A finger is held by what it touched. Taking it over from there, as a drag does, is told as a loss, too.
-  listen("lostpointercapture", ({ target }) => target === container && cancel());
+  listen("lostpointercapture", ({ target }) => (target === container || target !== press.target) && cancel());
   // Otherwise a drag over text selects it.
   listen("selectstart", (event) => event.preventDefault());
   listen("dragstart", (event) => event.preventDefault());
