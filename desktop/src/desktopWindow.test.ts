@@ -301,6 +301,14 @@ describe("a window and the end of things", () => {
     await studio.quit();
   });
 
+  it("keeps what the page stored also when the disk is nearly full", async () => {
+    const studio = await startStudio("<h1>Studio</h1>");
+    const room = await studio.evaluate("navigator.storage.estimate().then(({ quota, usage }) => quota - usage)");
+    // What the browser may throw away is given whole gigabytes, whatever room there is.
+    expect(Number(room) % 2 ** 30).not.toBe(0);
+    await studio.quit();
+  });
+
   it("keeps what the page stored from start to start", async () => {
     const userData = temporaryFolder();
     const first = await startStudio("<h1>Studio</h1>", { userData });

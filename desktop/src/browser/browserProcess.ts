@@ -55,6 +55,8 @@ const QUIET = {
   "no-first-run": undefined,
   // On a full disk it would lay a box of its own over the studio's, which says what to do.
   noerrdialogs: undefined,
+  // With less than 2 GB free, it would throw the downloaded instruments away minutes after each start.
+  "unlimited-storage": undefined,
   // The profile keeps no passwords, so the system's key store has nothing to ask the user for.
   "password-store": "basic",
   "use-mock-keychain": undefined,
