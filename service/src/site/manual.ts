@@ -46,7 +46,10 @@ const SECTIONS: readonly { readonly title: string; readonly text: string }[] = [
     title: "Record",
     text: `<p>Press the <b>R</b> of a track, then the round button at the top. An audio track records sound, such as a voice
       or a guitar, from the input that is chosen in Settings, Recording: <b>New track</b> adds one. Any other track records
-      notes, from a MIDI keyboard or your letter keys.</p>`,
+      notes, from a MIDI keyboard or your letter keys.</p>
+      <p>${keys("A")} to ${keys("L")} are the white keys of a piano, and the row above has the black ones. ${keys("Z")} takes
+      them an octave down, ${keys("X")} up. For drums, press ${keys("Z")} once: then ${keys("A")} is the kick, and
+      ${keys("S")} the snare.</p>`,
   },
   {
     title: "Bring in files",
