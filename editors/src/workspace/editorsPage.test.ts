@@ -427,6 +427,28 @@ it("pastes what was copied last: notes into the chosen clip, and a clip where it
   await becomes(clipCount, count);
 });
 
+it("makes no copy of the chosen clip for who has clicked on a device, but for who has turned its knob", async () => {
+  // A copy may take the place of another clip.
+  const clipIds = () => probe<string[]>("view().entities.clips.keys().toArray()");
+  const before = await clipIds();
+  await clip(SHOWN_CLIP).click();
+  await page.keyboard.press("Control+c");
+  await choose("Device");
+  await detail().getByRole("tab", { name: "Modulation" }).click();
+  for (const keys of ["Control+d", "Control+c"]) await page.keyboard.press(keys);
+  // The device isn't in the clipboard, and the clip that was copied before isn't meant.
+  await clip(id(404)).click();
+  await page.keyboard.press("Control+v");
+  expect(await clipIds()).toEqual(before);
+
+  await clip(SHOWN_CLIP).click();
+  await detail().getByRole("slider").first().click();
+  await page.keyboard.press("Control+d");
+  await vi.waitFor(async () => expect(before).not.toContain(await probe("selection().activeClipId")));
+  await probe("undo()");
+  await choose("Clip");
+});
+
 it("pastes notes on a new track, where they make its first clip", async () => {
   const trackIds = () => probe<string[]>("view().entities.tracks.keys().toArray()");
   const before = await trackIds();

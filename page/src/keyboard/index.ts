@@ -26,6 +26,7 @@ export {
 } from "./keyboardRouter.ts";
 export { formatShortcutLabel, parseKeyChord } from "./keyChord.ts";
 export { matchesKeyChord, type PressedKey } from "./matchKeyChord.ts";
+export { refusedCopies } from "./pressedBeside.ts";
 export {
   type KeyboardCommandContext,
   type KeyboardScope,

@@ -1,6 +1,6 @@
 import type { CommandHandler } from "@corvane/agent";
 import { selectionStore, shellStore } from "@corvane/page/appState";
-import { registerFocusSurface, type SurfaceCommands, unlessHeld } from "@corvane/page/keyboard";
+import { refusedCopies, registerFocusSurface, type SurfaceCommands, unlessHeld } from "@corvane/page/keyboard";
 import { duplicateTracks, readCursorPlace } from "@corvane/page/project/edit";
 import { getSelectedTrackIds, resolveGestureTrackIds } from "@corvane/page/project/read";
 import { useLatest } from "@corvane/page/ui";
@@ -32,6 +32,7 @@ import { moveArrangementCursor } from "./moveArrangementCursor.ts";
 export function useArrangementEditCommands(host: ArrangementCommandsHost): void {
   const overrides = useLatest(arrangementEditCommands(host));
   useEffect(() => registerFocusSurface("arrangement", overrides), [overrides]);
+  useEffect(() => refusedCopies.on(noteFailedCopy), []);
 }
 
 export function arrangementEditCommands(host: ArrangementCommandsHost): SurfaceCommands<"arrangement"> {
