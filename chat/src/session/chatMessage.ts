@@ -23,7 +23,9 @@ export interface PointedAt {
   /** Lines of the clip's text. */
   readonly notes?: readonly string[];
   readonly moreNotes?: number;
+  /** While the song plays, where it was as they began to write. */
   readonly playheadBeat: number;
+  readonly isPlaying?: boolean;
 }
 
 interface ChatMessageMetadata {

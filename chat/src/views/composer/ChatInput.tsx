@@ -14,6 +14,7 @@ import { useChatStreamCapacity } from "../../state/useChatStreamCapacity.ts";
 import { useChatContext } from "../provider/chatContext.ts";
 import { composerMessageAttachments } from "../provider/messageAttachments.ts";
 import type { SendMessage } from "../provider/messageSender.ts";
+import { noteWriting } from "../provider/readPointedAt.ts";
 import { ComposerAttachMenu } from "./attachments/ComposerAttachMenu.tsx";
 import { ComposerAttachmentChips } from "./attachments/ComposerAttachmentChips.tsx";
 import type { ChatAttachmentIntake } from "./attachments/useChatAttachmentIntake.ts";
@@ -130,7 +131,10 @@ export function ChatInput({
             className="composer-text"
             placeholder={isAssistantBusy ? "Send follow-up" : COMPOSER_PLACEHOLDER}
             value={input}
-            onChange={({ target }) => setInput(target.value)}
+            onChange={({ target }) => {
+              noteWriting(input);
+              setInput(target.value);
+            }}
             onKeyDown={onKeyDown}
             onPaste={attachmentIntake.onPaste}
           />

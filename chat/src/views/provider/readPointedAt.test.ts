@@ -10,9 +10,9 @@ import {
 } from "@corvane/page/project/core/testing";
 import { clickSelectTrack } from "@corvane/page/project/read";
 import { composeStoreSlices } from "@corvane/page/store";
-import { transportSlice } from "@corvane/playback/host";
+import { transportSlice, transportStore } from "@corvane/playback/host";
 import { expect, it, onTestFinished } from "vitest";
-import { readPointedAt } from "./readPointedAt.ts";
+import { noteWriting, readPointedAt } from "./readPointedAt.ts";
 
 it("names all tracks that are selected together, unless a clip is meant, and tells a chosen clip from one that opened with its track", async () => {
   const page = await openStudioPage();
@@ -33,4 +33,19 @@ it("names all tracks that are selected together, unless a clip is meant, and tel
   shellStore.getState().setSelectedContextArea("arrangement");
   expect(readPointedAt("Softer")).not.toHaveProperty("otherTracks");
   expect(readPointedAt("Softer").clips).not.toMatchObject([{ isOnlyShown: true }]);
+});
+
+it("says where a playing song was as the message was begun, and not where it has come to since", async () => {
+  const page = await openStudioPage();
+  onTestFinished(() => page.close());
+  onTestFinished(composeStoreSlices(editingSlice, transportSlice).bind());
+  transportStore.setState({ isPlaying: true, playheadPosition: 20 });
+  noteWriting("");
+  transportStore.setState({ playheadPosition: 35 });
+  noteWriting("That chord");
+  expect(readPointedAt("That chord there")).toMatchObject({ playheadBeat: 20, isPlaying: true });
+  expect(readPointedAt("A suggestion that was clicked")).toMatchObject({ playheadBeat: 35 });
+  noteWriting("");
+  transportStore.setState({ isPlaying: false, playheadPosition: 8 });
+  expect(readPointedAt("Here")).toEqual({ said: "Here", playheadBeat: 8 });
 });

@@ -2,12 +2,28 @@ import { readPickedClips } from "@corvane/editors/arrangement";
 import { readSelectedNoteLines } from "@corvane/editors/pianoRoll";
 import { chosenClipIdOf, getAppView, shellStore } from "@corvane/page/appState";
 import { getSelectedTrackIds } from "@corvane/page/project/read";
-import { readPlayheadBeats } from "@corvane/playback/host";
+import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
 import type { PointedAt } from "../../session/chatMessage.ts";
 
 const SAID_LENGTH = 60;
 /** Each is read with every call of the turn. */
 const MAX_NOTES = 64;
+
+/** Where the song was as the user began to write while it played. */
+let heardBeat: number | null = null;
+
+/** Called as the user writes, with what stood in the field before. */
+export function noteWriting(before: string): void {
+  if (!before.trim()) heardBeat = transportStore.getState().isPlaying ? readPlayheadBeats() : null;
+}
+
+/** By the time a message is written, a playing song is bars past what it speaks of. */
+function readPlayhead(): Pick<PointedAt, "playheadBeat" | "isPlaying"> {
+  const { isPlaying } = transportStore.getState();
+  const beat = (isPlaying ? heardBeat : null) ?? readPlayheadBeats();
+  heardBeat = null;
+  return { playheadBeat: Math.round(100 * beat) / 100, ...(isPlaying && { isPlaying }) };
+}
 
 /** What "this", "these" and "here" mean in a text that the user sends now. */
 export function readPointedAt(text: string): PointedAt {
@@ -34,6 +50,6 @@ export function readPointedAt(text: string): PointedAt {
     ...(clips.length > 0 && { clips }),
     ...(notes.length > 0 && { notes: notes.slice(0, MAX_NOTES) }),
     ...(notes.length > MAX_NOTES && { moreNotes: notes.length - MAX_NOTES }),
-    playheadBeat: Math.round(100 * readPlayheadBeats()) / 100,
+    ...readPlayhead(),
   };
 }

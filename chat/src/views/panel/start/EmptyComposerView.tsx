@@ -28,6 +28,7 @@ import type { ModelControl } from "../../composer/model/useModelControl.ts";
 import { isForNextChat } from "../../composer/typeAhead.ts";
 import { useSendOnceRead } from "../../composer/useSendOnceRead.ts";
 import { useWriteOn } from "../../composer/useWriteOn.ts";
+import { noteWriting } from "../../provider/readPointedAt.ts";
 import { ProjectSelector } from "./ProjectSelector.tsx";
 import { drawStarterPrompts } from "./starterPrompts.ts";
 import { type PromptSubmission, submitPrompt } from "./submitPrompt.ts";
@@ -121,6 +122,7 @@ export function EmptyComposerView({ modelControl, ...submission }: EmptyComposer
               disabled={isBootstrapping}
               value={prompt}
               onChange={({ target }) => {
+                noteWriting(prompt);
                 onPromptChange(target.value);
                 setErrorText(null);
               }}
