@@ -26,6 +26,8 @@ export interface PointedAt {
   /** While the song plays, where it was as they began to write. */
   readonly playheadBeat: number;
   readonly isPlaying?: boolean;
+  /** Goes round, or will when they press Play. */
+  readonly loop?: { readonly startBeat: number; readonly endBeat: number };
 }
 
 interface ChatMessageMetadata {

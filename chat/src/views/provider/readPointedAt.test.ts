@@ -48,4 +48,6 @@ it("says where a playing song was as the message was begun, and not where it has
   noteWriting("");
   transportStore.setState({ isPlaying: false, playheadPosition: 8 });
   expect(readPointedAt("Here")).toEqual({ said: "Here", playheadBeat: 8 });
+  transportStore.setState({ isLooping: true, loopStart: 8, loopEnd: 24 });
+  expect(readPointedAt("These bars")).toMatchObject({ loop: { startBeat: 8, endBeat: 24 } });
 });

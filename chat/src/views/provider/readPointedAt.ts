@@ -18,11 +18,15 @@ export function noteWriting(before: string): void {
 }
 
 /** By the time a message is written, a playing song is bars past what it speaks of. */
-function readPlayhead(): Pick<PointedAt, "playheadBeat" | "isPlaying"> {
-  const { isPlaying } = transportStore.getState();
+function readPlayhead(): Pick<PointedAt, "playheadBeat" | "isPlaying" | "loop"> {
+  const { isPlaying, isLooping, loopStart, loopEnd } = transportStore.getState();
   const beat = (isPlaying ? heardBeat : null) ?? readPlayheadBeats();
   heardBeat = null;
-  return { playheadBeat: Math.round(100 * beat) / 100, ...(isPlaying && { isPlaying }) };
+  return {
+    playheadBeat: Math.round(100 * beat) / 100,
+    ...(isPlaying && { isPlaying }),
+    ...(isLooping && { loop: { startBeat: loopStart, endBeat: loopEnd } }),
+  };
 }
 
 /** What "this", "these" and "here" mean in a text that the user sends now. */
