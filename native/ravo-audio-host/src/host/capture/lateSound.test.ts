@@ -25,6 +25,13 @@ test.each([
   expect(late.lostFrames).toBe(lost);
 });
 
+test("late sound joins again once a new stream has taken over, however much was late before", () => {
+  const late = new LateSound();
+  expect(late.join([soundOf(500, -384, 500)])[0]).toHaveLength(1000);
+  expect(late.join([soundOf(500, -256, 500)], 0, 1)[0]).toHaveLength(1000);
+  expect(late.join([soundOf(500, -256, 500)], 0, 1)[0]).toHaveLength(1256);
+});
+
 test("a rest into which the sound has faded stays, however long it is, but not a gap where a wave passes through nothing", () => {
   const sound = soundOf(500, -256, 500);
   sound[499] = 1e-4;

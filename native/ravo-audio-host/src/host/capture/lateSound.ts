@@ -35,6 +35,7 @@ export class LateSound {
   /** How late the sound may have become by now through its clock. */
   #driftFrames = 0;
   #lackingFrames = 0;
+  #renewals = 0;
   /** The length of the present silence. What comes before the take counts as silence. */
   #silentFrames = MAX_GAP_FRAMES + 1;
   /** How many of these frames are held back, since they may turn out to be a gap. */
@@ -44,12 +45,17 @@ export class LateSound {
 
   /**
    * Returns the sound without its gaps. Once more frames are lacking, no late sound follows but what a slower clock delays
-   * from then on.
+   * from then on. A new stream of the same sound has all its room.
    */
-  join(sound: readonly Float32Array[], lackingFrames = 0): Float32Array[] {
+  join(sound: readonly Float32Array[], lackingFrames = 0, renewals = 0): Float32Array[] {
     if (lackingFrames > this.#lackingFrames) {
       this.#lackingFrames = lackingFrames;
       this.#lateFrames = MAX_LATE_FRAMES;
+      this.#driftFrames = 0;
+    }
+    if (renewals > this.#renewals) {
+      this.#renewals = renewals;
+      this.#lateFrames = 0;
       this.#driftFrames = 0;
     }
     const [left, right = left] = sound;

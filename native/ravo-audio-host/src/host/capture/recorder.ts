@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { copyFile, mkdir, rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { createGrowingSound, type GrowingSound } from "../../files/soundWriter.ts";
-import { lackingFrames, missingFrames, type SoundRing, takeAll } from "../live/soundRing.ts";
+import { lackingFrames, missingFrames, renewals, type SoundRing, takeAll } from "../live/soundRing.ts";
 import { logError } from "../log.ts";
 import { Turns } from "../turns.ts";
 import { LateSound } from "./lateSound.ts";
@@ -116,7 +116,7 @@ export class Recorder {
           const peak = samples.reduce((highest, sample) => Math.max(highest, Math.abs(sample)), 0);
           this.#peaks[channel] = Math.max(this.#peaks[channel]!, peak);
         }
-        await this.#sound.write(this.#late.join(sound, lackingFrames(this.#ring)));
+        await this.#sound.write(this.#late.join(sound, lackingFrames(this.#ring), renewals(this.#ring)));
         const lost = missingFrames(this.#ring) - this.#missingFrames;
         this.#missingFrames += lost;
         if (lost > 0 || isEnd) await this.#writeSilence(lost + this.#late.takeSilence());

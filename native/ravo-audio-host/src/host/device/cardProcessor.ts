@@ -13,13 +13,23 @@ import { CARD_PLACE, SOUND_PRIORITY, setRealTime, setThreadPriority } from "../t
 import { CardPauses } from "./cardPauses.ts";
 import { CardRest } from "./cardRest.ts";
 import { CardSupply } from "./cardSupply.ts";
+import { takeOver } from "./sameSound.ts";
 
 // Runs where the sound card asks for sound, 128 frames at a time.
 
 interface ProcessorPort {
-  on(event: "message", listener: (input: SoundRing | null) => void): void;
+  on(event: "message", listener: (change: InputChange) => void): void;
   postMessage(started: InputStarted): void;
 }
+
+/** What is to become of the sound that comes in. */
+export type InputChange =
+  /** It goes there, or to nobody. */
+  | { ring: SoundRing | null }
+  /** So does what a newer stream of the same microphone gives at the node's other input. */
+  | { newer: SoundRing | null }
+  /** That one takes over, if it still gives the same. */
+  | { shift: number };
 
 export interface ProcessorOptions {
   ring: SoundRing;
@@ -55,7 +65,11 @@ class CardProcessor extends AudioWorkletProcessor {
   readonly #isMuted: boolean;
   /** Where to write what comes in; null while nobody wants it. */
   #input: SoundRing | null = null;
+  /** At which of the node's inputs it comes in. */
+  #place = 0;
   #settledFrames = 0;
+  #newer: SoundRing | null = null;
+  #newerSettledFrames = 0;
   #hasStarted = false;
   #pauses = new CardPauses();
   readonly #supply: CardSupply;
@@ -70,21 +84,23 @@ class CardProcessor extends AudioWorkletProcessor {
     this.#supply = new CardSupply((1000 * this.#bufferFrames) / sampleRate);
     this.#ring = processorOptions.ring;
     this.#isMuted = processorOptions.isMuted;
-    this.port.on("message", (input) => {
-      this.#input = input;
-      this.#settledFrames = 0;
-      this.#hasStarted = false;
-      this.#pauses = new CardPauses();
+    this.port.on("message", (change) => {
+      if ("ring" in change) this.#begin(change.ring);
+      else if ("newer" in change) this.#compare(change.newer);
+      else this.#takeNewer(change.shift);
     });
   }
 
-  process([input]: Float32Array[][], [output]: Float32Array[][]): boolean {
+  process(inputs: Float32Array[][], [output]: Float32Array[][]): boolean {
     isAsked = true;
     cardRest.end();
     if (!isRealTime) {
       isRealTime = true;
       setRealTime(CARD_PLACE);
     }
+    const input = inputs[this.#place];
+    const newer = inputs[1 - this.#place];
+    if (this.#newer && newer.length > 0) this.#keepNewer(this.#newer, newer);
     if (this.#input && input.length > 0) this.#record(this.#input, input);
     const [left, right] = output;
     const hasRunOut = this.#supply.hasRunOut(performance.now(), (1000 * left.length) / sampleRate);
@@ -98,6 +114,31 @@ class CardProcessor extends AudioWorkletProcessor {
     cardRest.silence = isSilent ? { ms: (1000 * this.#bufferFrames) / sampleRate, isFull } : null;
     if (this.#isMuted) for (const channel of output) channel.fill(0);
     return true;
+  }
+
+  #begin(ring: SoundRing | null) {
+    this.#input = ring;
+    this.#place = 0;
+    this.#settledFrames = 0;
+    this.#newer = null;
+    this.#hasStarted = false;
+    this.#pauses = new CardPauses();
+  }
+
+  #compare(newer: SoundRing | null) {
+    this.#newer = newer;
+    this.#newerSettledFrames = 0;
+  }
+
+  #takeNewer(shift: number) {
+    if (!this.#input || !this.#newer || !takeOver(this.#input, this.#newer, shift)) return;
+    this.#place = 1 - this.#place;
+    this.#newer = null;
+  }
+
+  #keepNewer(ring: SoundRing, [left, right = left]: Float32Array[]) {
+    this.#newerSettledFrames += left.length;
+    if (this.#newerSettledFrames > SETTLING_FRAMES) writeSound(ring, left, right, left.length);
   }
 
   #record(ring: SoundRing, [left, right = left]: Float32Array[]) {

@@ -1,7 +1,7 @@
 import type { SoundRing } from "../live/soundRing.ts";
 import { listCardThreads, makeSoundThreads, putLast, setRealTime } from "../threads/threadPriority.ts";
-import type { InputStarted, ProcessorOptions } from "./cardProcessor.ts";
-import { collectGarbage } from "./collectGarbage.ts";
+import type { InputChange, InputStarted, ProcessorOptions } from "./cardProcessor.ts";
+import { type InputCard, openFresh } from "./freshInput.ts";
 import type { CardInfo, CardKind, CardRequest, OpenCard, OpenInput, SoundCards } from "./soundCards.ts";
 
 /** What is used of the library, which has the interface of a page's. */
@@ -25,7 +25,7 @@ interface InputRequest {
 type SinkId = string | { type: "none" };
 
 interface AudioNode {
-  connect(node: AudioNode): void;
+  connect(node: AudioNode, output?: number, input?: number): void;
   disconnect(): void;
 }
 
@@ -40,7 +40,7 @@ interface AudioContext {
 
 interface AudioWorkletNode extends AudioNode {
   readonly port: {
-    postMessage(input: SoundRing | null): void;
+    postMessage(change: InputChange): void;
     once(event: "message", listener: (started: InputStarted) => void): void;
   };
 }
@@ -93,7 +93,11 @@ export async function openCard(
   try {
     await context.audioWorklet.addModule(processorUrl());
     const processorOptions: ProcessorOptions = { ring, bufferFrames, isMuted };
-    const node = new AudioWorkletNode(context, "card", { outputChannelCount: [2], processorOptions });
+    const node = new AudioWorkletNode(context, "card", {
+      numberOfInputs: 2,
+      outputChannelCount: [2],
+      processorOptions,
+    });
     node.connect(context.destination);
     return {
       sampleRate: context.sampleRate,
@@ -131,7 +135,7 @@ async function openInput(
   id: string | undefined,
   ring: SoundRing,
 ): Promise<OpenInput> {
-  const { deviceId } = await findCard("input", id);
+  const { deviceId, id: name } = await findCard("input", id);
   const { mediaDevices } = await loadLibrary();
   // On Linux the library ends the whole program when the system's default doesn't work.
   const isDefault = id === undefined && process.platform !== "linux";
@@ -139,17 +143,26 @@ async function openInput(
   const inputFrames = Math.max(MIN_INPUT_FRAMES, 2 * bufferFrames) * (sampleRate > 48_000 ? 2 : 1);
   // Sound of another rate would be converted piece by piece.
   const audio = { ...(!isDefault && { deviceId }), sampleRate, latency: (inputFrames - 1) / sampleRate };
-  const stream = await makeSoundThreads(() => mediaDevices.getUserMedia({ audio }));
-  const source = context.createMediaStreamSource(stream);
+  const tell = (change: InputChange) => node.port.postMessage(change);
+  const card: InputCard = {
+    async connect(place) {
+      const stream = await makeSoundThreads(() => mediaDevices.getUserMedia({ audio }));
+      const source = context.createMediaStreamSource(stream);
+      source.connect(node, 0, place);
+      return source;
+    },
+    tell,
+    canShare: canShare(name),
+    inputFrames,
+  };
+  const end = await openFresh(ring, card);
   const close = () => {
-    node.port.postMessage(null);
-    source.disconnect();
-    setTimeout(collectGarbage, 100);
+    tell({ ring: null });
+    end();
   };
   const started = Promise.withResolvers<InputStarted>();
   node.port.once("message", started.resolve);
-  node.port.postMessage(ring);
-  source.connect(node);
+  tell({ ring });
   const timer = setTimeout(() => started.reject(new Error("The audio input gives no sound.")), INPUT_TIMEOUT_MS);
   try {
     // A buffer has to be full before any of it comes, and then waits for the output to ask.
@@ -161,6 +174,14 @@ async function openInput(
   } finally {
     clearTimeout(timer);
   }
+}
+
+/**
+ * Whether a microphone can be opened again while it is open. On Linux only a sound server lets it, and the library ends the
+ * whole program where it can't.
+ */
+function canShare(name: string): boolean {
+  return process.platform !== "linux" || /pulseaudio|pipewire/i.test(name);
 }
 
 /** Without an id, the one that the system calls its default, or else the first. */

@@ -23,7 +23,9 @@ const MISSING = 5;
 const LACKING = 6;
 /** How often the card ran out of sound that was in the ring: what it asked for came too late. */
 const CARD_GAPS = 7;
-const COUNTERS = 8;
+/** How often a new stream of the same sound has taken over from the one before. */
+const RENEWALS = 8;
+const COUNTERS = 9;
 
 export function newSoundRing(): SoundRing {
   const channel = () => new Float32Array(new SharedArrayBuffer(RING_FRAMES * Float32Array.BYTES_PER_ELEMENT));
@@ -60,6 +62,13 @@ export function writeSound(ring: SoundRing, left: Float32Array, right: Float32Ar
     channels[1][place] = right[frame];
   }
   Atomics.store(counters, WRITTEN, (start + frames) | 0);
+}
+
+/** What was written from this frame on: it stays there until so much has followed that the ring is full of that. */
+export function soundAt({ channels }: SoundRing, start: number, frames: number): Float32Array[] {
+  return channels.map((channel) =>
+    Float32Array.from({ length: frames }, (_, at) => channel[(start + at) & (RING_FRAMES - 1)]),
+  );
 }
 
 /** Takes all frames out of the ring. */
@@ -108,6 +117,14 @@ export function noteLacking({ counters }: SoundRing, frames: number): void {
 
 export function lackingFrames({ counters }: SoundRing): number {
   return Atomics.load(counters, LACKING);
+}
+
+export function noteRenewal({ counters }: SoundRing): void {
+  Atomics.add(counters, RENEWALS, 1);
+}
+
+export function renewals({ counters }: SoundRing): number {
+  return Atomics.load(counters, RENEWALS);
 }
 
 export function noteUnderrun({ counters }: SoundRing): void {
