@@ -65,6 +65,9 @@ test("a dragged clip stays in the arrangement, and as long as it may be", () => 
   ];
   const loop = preview("move", [repair, { ...voice, lengthBeats: 5.3 }, rest], 38.4, 2);
   expect(loop.map(([, startBeat]) => startBeat)).toEqual([37.3, 32, 39.3]);
+  // A take that was doubled between the beats begins on one, whichever of its pieces is held.
+  const doubled = preview("move", [rest, { ...repair, startBeat: 21.1 }], 34.4, 2);
+  expect(doubled.map(([, startBeat]) => startBeat)).toEqual([expect.closeTo(33.2), 31]);
   expect(() => assertFitsTrack(voice, notes)).toThrow("Drop it on an audio track.");
   expect(() => assertFitsTrack(bass, sounds)).toThrow("Drop them on a MIDI track.");
 });
@@ -118,6 +121,10 @@ test("an upbeat stays one when only its track changes, and when it is moved far 
   // A take that begins with an early first hit is in time only a touch before the line.
   const take = { ...songClip(302), startBeat: 15.95 };
   expect([24.3, 15.9].map((beat) => move(beat, { row: 2, clip: take }))).toEqual([23.95, 15.95].map(about));
+  // Its copy lies where it ends. Moved by whole bars, that would never be in time.
+  const copy = { ...take, startBeat: 21.1 };
+  const moveFarOut = (others: Map<string, ClipRecord>) => move(33, { row: 2, clip: copy, others, isFarOut: true });
+  expect([moveFarOut(new Map([[take.id, take]])), moveFarOut(new Map())]).toEqual([32, about(33.1)]);
   // One that was cut out of a loop is a hit itself.
   const { audioState } = take;
   const hit = { ...take, audioState: { ...audioState!, sourceStartSeconds: audioState!.sourceStartSeconds + 1 } };

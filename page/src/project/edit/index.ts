@@ -36,7 +36,15 @@ export {
 } from "./clips/cursorPlace.ts";
 export { isFadeCut, tellOfCoveredFades } from "./clips/cutFades.ts";
 export { deleteClip } from "./clips/deleteClip.ts";
-export { beatMeantBy, cutToSongStart, EARLIEST_HIT_SECONDS, earlyBeats, isCutOut, isOnGrid } from "./clips/earlyHit.ts";
+export {
+  beatMeantBy,
+  cutToSongStart,
+  EARLIEST_HIT_SECONDS,
+  earlyBeats,
+  isCutOut,
+  isOnGrid,
+  isStray,
+} from "./clips/earlyHit.ts";
 export { ensureEditableClip } from "./clips/ensureEditableClip.ts";
 export { beatsToRoomFor, beatsToRoomInTime, findFreeClipStart } from "./clips/findFreeClipStart.ts";
 export {

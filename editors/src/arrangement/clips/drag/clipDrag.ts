@@ -1,6 +1,6 @@
 // What a drag makes of clips: pure, from the pointer's place to what is to be written.
 
-import { cutToSongStart, earlyBeats, isCutOut } from "@corvane/page/project/edit";
+import { cutToSongStart, earlyBeats, isCutOut, isOnGrid, isStray } from "@corvane/page/project/edit";
 import {
   AUDIO_CLIP_TIME_EPSILON_SECONDS,
   type ClipRecord,
@@ -53,9 +53,16 @@ export function computeClipDragPreview(drag: ClipDragRecord, place: ClipDragPlac
       const beat = clip.startBeat + earlyOf(clip);
       return Math.abs(snapBeat(beat) - beat) < SAME_BEAT;
     };
+    // What was doubled behind a take's end is beside the beat, wherever it is held: its beginning goes there.
+    const first = drag.clips.reduce((one, other) => (other.startBeat < one.startBeat ? other : one));
+    const isBeside = place.isFarOut
+      ? !drag.clips.some(({ startBeat }) => isOnGrid(startBeat)) && isStray(first, savedTempo, place.clips)
+      : !drag.clips.some(isOnLine);
+    const lead = isBeside ? { ...first, trackId: held.trackId } : held;
     // Held at a piece that was recorded into it, a whole loop would go beside the beat.
-    const isBySteps = place.isFarOut || (!isOnLine(held) && others.some(isOnLine));
-    const beats = wayOf(held, pointerBeat - drag.offsetBeats, earlyOf(held), { ...place, isBySteps });
+    const isBySteps = !isBeside && (place.isFarOut || !isOnLine(held));
+    const leadBeat = pointerBeat - drag.offsetBeats + lead.startBeat - held.startBeat;
+    const beats = wayOf(lead, leadBeat, earlyOf(lead), { ...place, isBySteps });
     // To look up the beats of all of them would take too long for each step of the pointer.
     const tooEarly = drag.clips.filter((clip) => clip.startBeat + beats < 0);
     const limits = tooEarly.map((clip) => -clip.startBeat - earlyOf(clip));

@@ -44,11 +44,17 @@ const SAME_START_SECONDS = 0.001;
 const startSeconds = ({ audioState }: Sound): number => audioState?.sourceStartSeconds ?? 0;
 
 /** A copy was only put where something else ends, if its original begins on the grid. */
-function isCopyOfTimely(clip: Place, clips: ReadonlyMap<string, Place>): boolean {
+function isCopyOfTimely(clip: Place, clips: ReadonlyMap<string, Place>, isTimely = isOnGrid): boolean {
   const isSame = (other: Place) =>
     other.asset?.assetId === clip.asset?.assetId &&
     Math.abs(startSeconds(other) - startSeconds(clip)) < SAME_START_SECONDS;
-  return clips.values().some((other) => isSame(other) && isOnGrid(other.startBeat));
+  return clips.values().some((other) => isSame(other) && isTimely(other.startBeat));
+}
+
+/** A copy that lies beside the beat, other than its original. Moved by whole beats, it would never be in time. */
+export function isStray(clip: Place, tempo: number, clips: ReadonlyMap<string, ClipRecord>): boolean {
+  if (!clip.asset || isOnGrid(clip.startBeat) || earlyBeats(clip, tempo, clips) > 0) return false;
+  return isCopyOfTimely(clip, clips, (beat) => isOnGrid(beatMeantBy(beat, tempo, clips)));
 }
 
 /**
