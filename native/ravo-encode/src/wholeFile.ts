@@ -1,4 +1,5 @@
 import { type FileHandle, open, rename, rm } from "node:fs/promises";
+import { whenFree } from "@corvane/sound-catalog";
 import { EncodeError } from "./encodeError.ts";
 
 /**
@@ -24,7 +25,7 @@ export async function writeWholeFile(
       // Some file systems only tell here that the disk is full.
       await file.close().catch(refuseToWrite);
     }
-    await rename(unfinishedPath, path).catch(refuseToWrite);
+    await whenFree(() => rename(unfinishedPath, path)).catch(refuseToWrite);
     return size;
   } catch (error) {
     await rm(unfinishedPath, { force: true });

@@ -344,3 +344,4 @@ export {
 export { unknownSynthOscillatorSampleIds } from "./synth/patch/unknownSampleIds.ts";
 export { textLength } from "./textLength.ts";
 export { isFiniteNumber, isNonEmptyText, isOneOf } from "./values.ts";
+export { isInUse, whenFree } from "./whenFree.ts";

@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { mkdir, rename, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { PeakCacheEntry, SampleFilePeaks } from "@corvane/agent";
-import { isFiniteNumber, isRecord } from "@corvane/sound-catalog";
+import { isFiniteNumber, isRecord, whenFree } from "@corvane/sound-catalog";
 import { assertSafeContentHash } from "../localProject/assetFiles/assetPaths.ts";
 
 // The outlines of sounds, by what they hold: an entry serves every project, and outlives them.
@@ -32,7 +32,7 @@ export async function writePeakCacheEntry(userDataPath: string, entry: PeakCache
   await mkdir(dirname(path), { recursive: true });
   const unfinished = `${path}.${process.pid}.tmp`;
   await writeFile(unfinished, JSON.stringify(entry));
-  await rename(unfinished, path);
+  await whenFree(() => rename(unfinished, path));
   return path;
 }
 

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { whenFree } from "@corvane/sound-catalog";
 import { isPathContainedInRoot } from "../paths/isPathContainedInRoot.ts";
 import { canonicalizeAllowedRoot } from "./paths/confinement.ts";
 import {
@@ -46,7 +47,7 @@ export async function materializeInstrumentSampleCacheFile(
   try {
     await mkdir(dirname(path), { recursive: true });
     await writeFile(fresh, bytes, { flag: "wx", flush: true });
-    await rename(fresh, path);
+    await whenFree(() => rename(fresh, path));
   } catch (cause) {
     await removeQuietly(fresh);
     throw new InstrumentSampleCacheError(

@@ -1,7 +1,7 @@
 import { mkdir, readdir, readFile, rename, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { CHAT_TURN_AUDIO_MAX_SECONDS } from "@corvane/agent-contracts";
-import { isRecord } from "@corvane/sound-catalog";
+import { isRecord, whenFree } from "@corvane/sound-catalog";
 import { attachmentNotFound } from "./chatAttachmentErrors.ts";
 
 // The listening copies on the disk: an MP3 for each asset, and beside it a small file that says what it was made from.
@@ -79,9 +79,9 @@ export async function commitListeningCopy(
   const meta: ListeningCopyMeta = { profile: CHAT_LISTENING_PROFILE, contentHash, sentSeconds, totalSeconds };
   await mkdir(cacheDir, { recursive: true });
   await rm(metaPath, { force: true });
-  await rename(finishedMp3Path, mp3Path);
+  await whenFree(() => rename(finishedMp3Path, mp3Path));
   await writeFile(`${metaPath}.partial`, JSON.stringify(meta));
-  await rename(`${metaPath}.partial`, metaPath);
+  await whenFree(() => rename(`${metaPath}.partial`, metaPath));
   return { mp3Path, meta };
 }
 

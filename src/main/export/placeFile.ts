@@ -1,6 +1,5 @@
 import { type FileHandle, link, open, rename, unlink } from "node:fs/promises";
-import { setTimeout } from "node:timers/promises";
-import { isInUse } from "../userPreferences/replaceFile.ts";
+import { whenFree } from "@corvane/sound-catalog";
 import {
   type ExportFileIdentity,
   fileMatches,
@@ -13,9 +12,6 @@ import { ExportDestinationError } from "./exportErrors.ts";
 
 /** The ways in which a file system says that it makes no hard links. */
 const UNSUPPORTED_HARD_LINK_CODES = ["EMLINK", "ENOSYS", "ENOTSUP", "EOPNOTSUPP", "EPERM", "EXDEV"];
-
-const MOST_TRIES = 10;
-const TRY_AGAIN_MS = 50;
 
 /** Hears at once what stands at the target, and gets the handle that proves later that it is ours. */
 export type Claim = (placed: { match: ExportFileIdentity; owner: FileHandle }) => void;
@@ -84,7 +80,7 @@ async function moveNoClobber(
   const placeholder = await open(to, "wx", 0o600);
   await placeholder.close();
   try {
-    await replaceWhenFree(from, to);
+    await whenFree(() => rename(from, to));
   } catch (error) {
     if ((await statusAt(to))?.size === 0n) await unlink(to).catch(() => {});
     throw error;
@@ -94,18 +90,6 @@ async function moveNoClobber(
   const match = { ...source, dev, ino };
   claim({ match, owner });
   return match;
-}
-
-/** On Windows a virus scanner reads each new file, which can't be renamed before: of a long song, that takes a while. */
-export async function replaceWhenFree(from: string, to: string): Promise<void> {
-  for (let tries = 1; ; tries += 1) {
-    try {
-      return await rename(from, to);
-    } catch (error) {
-      if (tries === MOST_TRIES || !isInUse(error)) throw error;
-      await setTimeout(TRY_AGAIN_MS * tries);
-    }
-  }
 }
 
 async function assertSource(file: FileHandle, source: ExportFileIdentity) {

@@ -1,5 +1,6 @@
 import { lstat, mkdir, open, realpath, rename, rmdir, unlink } from "node:fs/promises";
 import { join, resolve } from "node:path";
+import { whenFree } from "@corvane/sound-catalog";
 import { isPathContainedInRoot } from "../paths/isPathContainedInRoot.ts";
 import { type FileId, isSameId, statusAt, usableId } from "./exactFile.ts";
 import { ExportDestinationError, reportTrustedExportError } from "./exportErrors.ts";
@@ -47,7 +48,7 @@ export async function probeFileIdsSurviveMove(stagingPath: string): Promise<bool
     const file = await open(before, "wx", 0o600);
     await file.write(Uint8Array.of(0)).finally(() => file.close());
     const first = await lstat(before, { bigint: true });
-    await rename(before, after);
+    await whenFree(() => rename(before, after));
     const second = await lstat(after, { bigint: true });
     const id = first.isFile() && second.isFile() ? usableId(first) : null;
     return id !== null && isSameId(id, second);
@@ -88,7 +89,7 @@ export const tryRemoveDirectory = (path: string): Promise<boolean> =>
   tryRemoval(path, rmdir, "transaction-directory-cleanup");
 
 async function tryRemoval(path: string, remove: (path: string) => Promise<void>, context: string): Promise<boolean> {
-  const failure = await remove(path).then(
+  const failure = await whenFree(() => remove(path)).then(
     () => null,
     (error: Error) => error,
   );

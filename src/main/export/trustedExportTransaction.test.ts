@@ -12,7 +12,7 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs";
-import { link, rename } from "node:fs/promises";
+import { link, rename, rm, unlink } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { temporaryDirectory } from "../localProject/testing/openTestStore.ts";
@@ -23,7 +23,13 @@ import { TrustedExportDestination } from "./trustedExportDestination.ts";
 
 vi.mock("node:fs/promises", async (load) => {
   const files = await load<typeof import("node:fs/promises")>();
-  return { ...files, link: vi.fn(files.link), rename: vi.fn(files.rename) };
+  return {
+    ...files,
+    link: vi.fn(files.link),
+    rename: vi.fn(files.rename),
+    rm: vi.fn(files.rm),
+    unlink: vi.fn(files.unlink),
+  };
 });
 vi.mock("./stagingFolder.ts", async (load) => {
   const staging = await load<typeof import("./stagingFolder.ts")>();
@@ -35,6 +41,9 @@ const bytes = (text: string) => new TextEncoder().encode(text);
 const failWith = (code: string) => () => Promise.reject(Object.assign(new Error(code), { code }));
 const realLink = vi.mocked(link).getMockImplementation()!;
 const realRename = vi.mocked(rename).getMockImplementation()!;
+const realRemovals = [rm, unlink].map(
+  (remove) => [vi.mocked(remove), vi.mocked(remove).getMockImplementation()!] as const,
+);
 
 let folder: string;
 const contents = () =>
@@ -46,6 +55,7 @@ beforeEach(() => {
   vi.spyOn(console, "error").mockReturnValue();
   vi.mocked(link).mockReset().mockImplementation(realLink);
   vi.mocked(rename).mockReset().mockImplementation(realRename);
+  for (const [remove, really] of realRemovals) remove.mockReset().mockImplementation(really);
 });
 
 describe.each([
@@ -111,18 +121,31 @@ describe.each([
     expect(contents()).toEqual({ "Song.wav": "the new one" });
   });
 
-  it("waits until a virus scanner has read the new file, which can't get its name before", async () => {
-    const path = join(folder, "Song.wav");
-    writeFileSync(path, "the old one");
-    let scans = 2;
-    vi.mocked(rename).mockImplementation((from, to) =>
-      to === path && scans-- > 0 ? failWith("EBUSY")() : realRename(from, to),
-    );
-    await adoptUserSelectedPath(path, "file").runTransaction((transaction) =>
-      transaction.stageBytes("", bytes("the new one")),
-    );
-    expect(contents()).toEqual({ "Song.wav": "the new one" });
-  });
+  it.each([
+    ["replaces", "the old one"],
+    ["makes", undefined],
+  ])(
+    "waits until a virus scanner has read each file that it %s, which can't be moved or removed before",
+    async (_, old) => {
+      const path = join(folder, "Song.wav");
+      if (old) writeFileSync(path, old);
+      const read = new Set<PathLike>();
+      for (const change of [rename, rm, unlink].map((each) =>
+        vi.mocked<(path: PathLike, ...more: never[]) => Promise<void>>(each),
+      )) {
+        const really = change.getMockImplementation()!;
+        change.mockImplementation((file, ...more) => {
+          if (read.has(file) || !existsSync(file)) return really(file, ...more);
+          read.add(file);
+          return failWith("EBUSY")();
+        });
+      }
+      const destination = adoptUserSelectedPath(path, "file");
+      await (await destination.beginTransaction()).rollback();
+      await destination.runTransaction((transaction) => transaction.stageBytes("", bytes("the new one")));
+      expect(contents()).toEqual({ "Song.wav": "the new one" });
+    },
+  );
 
   it("gives a file the next number when somebody else takes its name first", async () => {
     writeFileSync(join(folder, "Song.mid"), "mine");

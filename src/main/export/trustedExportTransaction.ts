@@ -1,7 +1,8 @@
 import { createHash, randomUUID } from "node:crypto";
 import { type BigIntStats, existsSync } from "node:fs";
-import { lstat, mkdir, open, realpath, rm, rmdir } from "node:fs/promises";
+import { lstat, mkdir, open, realpath, rename, rm, rmdir } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { whenFree } from "@corvane/sound-catalog";
 import { createBlockWriter } from "./blockWriter.ts";
 import { fileMatches, matchesIdentity } from "./exactFile.ts";
 import {
@@ -13,7 +14,7 @@ import {
 } from "./exportErrors.ts";
 import { assertBatchFileName, sanitizeExportDisplayName, splitFileName } from "./exportNames.ts";
 import { forgetStagingFolder, recordStagingFolder } from "./killedExports.ts";
-import { placeNoReplace, replaceWhenFree } from "./placeFile.ts";
+import { placeNoReplace } from "./placeFile.ts";
 import { findWrongSpan, type ProvenSpan } from "./provenContent.ts";
 import { rollBackExport } from "./rollBackExport.ts";
 import { afterMoveIn, releaseOwners, type StagedExport, type StagedExportFile } from "./stagedExport.ts";
@@ -167,7 +168,7 @@ export class TrustedExportTransaction {
     if (this.#work.kind === "file" && existsSync(file.targetPath)) return this.#replace(file);
     while (!(await this.#place(file))) this.#takeNextName(file);
     await assertContent(file.targetPath, file);
-    await rm(stagingPath, { force: true });
+    await whenFree(() => rm(stagingPath, { force: true }));
   }
 
   /** In one step: whatever ends the studio, the user's file stands there until the new one does. */
@@ -176,7 +177,7 @@ export class TrustedExportTransaction {
     const status = await lstat(targetPath);
     if (!status.isFile()) throw new ExportDestinationError("The selected export target is unsafe.");
     await assertContent(stagingPath, file);
-    await replaceWhenFree(stagingPath, targetPath);
+    await whenFree(() => rename(stagingPath, targetPath));
   }
 
   /** Answers false when somebody else, such as another export, has taken the name since it was found free. */

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { lstat, mkdir, readdir, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { SOUND_GENERATION_TARGET_SAMPLE_RATE, soundGenerationBoundsFor } from "@corvane/sound-catalog";
+import { SOUND_GENERATION_TARGET_SAMPLE_RATE, soundGenerationBoundsFor, whenFree } from "@corvane/sound-catalog";
 import {
   type GeneratedAudioAssigningJobManifest,
   type GeneratedAudioOrder,
@@ -209,7 +209,7 @@ async function readManifest(directory: string): Promise<GeneratedAudioAssigningJ
 async function writeManifest(directory: string, text: string): Promise<void> {
   const unfinished = join(directory, `manifest.${randomUUID()}.tmp`);
   await writeFile(unfinished, text, { flag: "wx", mode: 0o600, flush: true });
-  await rename(unfinished, join(directory, "manifest.json"));
+  await whenFree(() => rename(unfinished, join(directory, "manifest.json")));
 }
 
 function unlessItExists(error: NodeJS.ErrnoException): void {

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { isInUse } from "@corvane/sound-catalog";
 
 const TRIES = 10;
 const TRY_AGAIN_MS = 50;
@@ -29,7 +30,3 @@ function renameWhenFree(from: string, to: string): void {
     }
   }
 }
-
-/** Whether a file probably couldn't be renamed because another program reads it. */
-export const isInUse = (error: unknown): boolean =>
-  ["EPERM", "EACCES", "EBUSY"].includes((error as NodeJS.ErrnoException).code ?? "");

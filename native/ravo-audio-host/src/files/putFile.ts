@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { readdir, rename, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { AudioHostErrorCode } from "@corvane/agent/audioEngine";
+import { whenFree } from "@corvane/sound-catalog";
 
 const UNFINISHED = ".partial";
 
@@ -22,7 +23,7 @@ export async function putFile(path: string, content: string): Promise<void> {
   const unfinished = unfinishedPath(path);
   try {
     await writeFile(unfinished, content, { flag: "wx" });
-    await rename(unfinished, path);
+    await whenFree(() => rename(unfinished, path));
   } catch (error) {
     await rm(unfinished, { force: true });
     throw error;

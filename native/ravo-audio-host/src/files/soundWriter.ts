@@ -1,4 +1,5 @@
 import { open, rename, rm } from "node:fs/promises";
+import { whenFree } from "@corvane/sound-catalog";
 import { unfinishedPath } from "./putFile.ts";
 import { SoundFileError } from "./soundFileError.ts";
 
@@ -70,7 +71,7 @@ export async function createSoundWriter(path: string, options: SoundWriterOption
     write: sound.write,
     async finish() {
       await sound.close();
-      await rename(unfinished, path);
+      await whenFree(() => rename(unfinished, path));
       return sound.frameCount;
     },
     async discard() {

@@ -1,5 +1,6 @@
 import { rename } from "node:fs/promises";
 import type { CommittedTake, MediaFailureCode, RecoveredTake, TakeDestination } from "@corvane/agent";
+import { whenFree } from "@corvane/sound-catalog";
 import { type AssetCatalog, resolveVerifiedProjectAsset } from "../../audioSidecar/index.ts";
 import { getUserDataDirectory, type SqliteLocalProjectRepository } from "../../localProject/index.ts";
 import { isDiskFull, isWriteRefused } from "../../localProject/storageFaults.ts";
@@ -182,7 +183,7 @@ async function keepTake(root: string, take: TakeRecord, cause: unknown): Promise
   const { code } = mapMediaIpcError(cause);
   const path = keptTakePath(root, take.id);
   const sound = findTakeSound(root, take);
-  if (sound && sound !== path) await rename(sound, path);
+  if (sound && sound !== path) await whenFree(() => rename(sound, path));
   console.error(`[audio-recording] The take is kept at "${path}", since it can't be imported:`, cause);
   return new KeptTakeError(code, { cause });
 }

@@ -2,7 +2,7 @@ import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { AudioImportResult, InputCaptureStopPayload, TakeDestination, TakeStart } from "@corvane/agent";
-import { isFiniteNumber, isNonEmptyText, isRecord } from "@corvane/sound-catalog";
+import { isFiniteNumber, isNonEmptyText, isRecord, whenFree } from "@corvane/sound-catalog";
 
 /**
  * What is known of a take from its start until it has its clip. It lies beside the take's sound, so that neither a page that
@@ -39,7 +39,7 @@ export async function writeTakeRecord(root: string, record: TakeRecord): Promise
   const unfinished = `${path}.tmp`;
   try {
     await writeFile(unfinished, JSON.stringify(record), { flush: true });
-    await rename(unfinished, path);
+    await whenFree(() => rename(unfinished, path));
   } catch (error) {
     // A full disk takes an empty file still.
     await rm(unfinished, { force: true }).catch(() => {});

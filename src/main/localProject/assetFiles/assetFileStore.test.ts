@@ -10,8 +10,9 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
+import { rename } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, vi } from "vitest";
 import { temporaryDirectory } from "../testing/openTestStore.ts";
 import {
   computeContentHash,
@@ -21,6 +22,11 @@ import {
   regularFileIdentity,
   resolveExternalSourcePath,
 } from "./assetFileStore.ts";
+
+vi.mock("node:fs/promises", async (load) => {
+  const files = await load<typeof import("node:fs/promises")>();
+  return { ...files, rename: vi.fn(files.rename) };
+});
 
 const BYTES = "la la la";
 const HASH = createHash("sha256").update(BYTES).digest("hex");
@@ -52,6 +58,13 @@ describe("copying a file into a project", () => {
     expect(statSync(paths.finalPath).mode & 0o200).toBe(0o200);
     expect(filesIn(root)).toHaveLength(1);
     expect(existsSync(dirname(paths.tempPath))).toBe(false);
+  });
+
+  it("waits until a virus scanner has read the copy, which can't get its name before", async () => {
+    const { paths } = newProject();
+    vi.mocked(rename).mockRejectedValueOnce(Object.assign(new Error("EBUSY"), { code: "EBUSY" }));
+    await copyIntoCollectedAsset(paths);
+    expect(readFileSync(paths.finalPath, "utf8")).toBe(BYTES);
   });
 
   it("may be done by several at the same time", async () => {

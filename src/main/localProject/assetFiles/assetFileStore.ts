@@ -4,6 +4,7 @@ import { chmod, copyFile, mkdir, open, rename, rm, rmdir } from "node:fs/promise
 import { dirname, join, parse, resolve, sep } from "node:path";
 import { pipeline } from "node:stream/promises";
 import type { AssetLocalState } from "@corvane/agent";
+import { whenFree } from "@corvane/sound-catalog";
 import { ASSETS_DIR_NAME, AssetPathError, RENDERS_DIR_NAME, TEMP_DIR_NAME } from "./assetPaths.ts";
 
 export class AssetFileStoreError extends Error {
@@ -75,7 +76,7 @@ export async function finalizeTempFile(file: FinalizedFile): Promise<void> {
   await makeAssetDirectory(dirname(finalPath));
   await flushToDisk(tempPath);
   // In one step, since others may be bringing the same file to the same place.
-  await rename(tempPath, finalPath);
+  await whenFree(() => rename(tempPath, finalPath));
 }
 
 /** The database remembers the file for good, and the original may be deleted next. */

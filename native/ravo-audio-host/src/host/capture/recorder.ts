@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { copyFile, mkdir, rename, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { whenFree } from "@corvane/sound-catalog";
 import { createGrowingSound, type GrowingSound } from "../../files/soundWriter.ts";
 import { lackingFrames, missingFrames, renewals, type SoundRing, takeAll } from "../live/soundRing.ts";
 import { logError } from "../log.ts";
@@ -95,7 +96,7 @@ export class Recorder {
   /** Moves the take to its place. If that fails, it can be called again with another place. */
   async moveTo(place: string): Promise<void> {
     try {
-      await rename(this.file, place);
+      await whenFree(() => rename(this.file, place));
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
       await copyTo(this.file, place);
