@@ -23,6 +23,8 @@ export interface PointedAt {
   /** Lines of the clip's text. */
   readonly notes?: readonly string[];
   readonly moreNotes?: number;
+  /** The place in that track that they clicked while the song stood still. */
+  readonly clickedBeat?: number;
   /** While the song plays, where it was as they began to write. */
   readonly playheadBeat: number;
   readonly isPlaying?: boolean;

@@ -17,6 +17,8 @@ export interface ArrangementCursor {
   readonly broughtToClipId?: string;
   /** Where the earliest of the clips began that were cut, though maybe on the track of another. */
   readonly isWhereCut?: boolean;
+  /** The user has marked another place in a ruler since. */
+  readonly isBeforeMarker?: boolean;
 }
 
 /** A copy that stays as it was when the clip is changed or deleted. */

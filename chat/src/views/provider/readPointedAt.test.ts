@@ -31,6 +31,11 @@ it("names all tracks that are selected together, unless a clip is meant, and tel
   });
   selectionStore.getState().switchClip(testId(11));
   shellStore.getState().setSelectedContextArea("arrangement");
+  const cursor = { trackId: testId(1), beat: 52 };
+  selectionStore.getState().setArrangementCursor(cursor);
+  expect(readPointedAt("An answer here")).toMatchObject({ clickedBeat: 52 });
+  selectionStore.getState().setArrangementCursor({ ...cursor, isBeforeMarker: true });
+  expect(readPointedAt("From here on")).not.toHaveProperty("clickedBeat");
   expect(readPointedAt("Softer")).not.toHaveProperty("otherTracks");
   expect(readPointedAt("Softer").clips).not.toMatchObject([{ isOnlyShown: true }]);
 });

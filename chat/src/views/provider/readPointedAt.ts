@@ -29,6 +29,13 @@ function readPlayhead(): Pick<PointedAt, "playheadBeat" | "isPlaying" | "loop"> 
   };
 }
 
+/** Not where an edit has taken the cursor, nor what was clicked before another place was meant. */
+function readClickedBeat({ arrangementCursor: cursor, trackId }: ReturnType<typeof getAppView>) {
+  if (!cursor || cursor.trackId !== trackId || transportStore.getState().isPlaying) return {};
+  const isClicked = !cursor.broughtToClipId && !cursor.isWhereCut && !cursor.isBeforeMarker;
+  return isClicked ? { clickedBeat: cursor.beat } : {};
+}
+
 /** What "this", "these" and "here" mean in a text that the user sends now. */
 export function readPointedAt(text: string): PointedAt {
   const view = getAppView();
@@ -54,6 +61,7 @@ export function readPointedAt(text: string): PointedAt {
     ...(clips.length > 0 && { clips }),
     ...(notes.length > 0 && { notes: notes.slice(0, MAX_NOTES) }),
     ...(notes.length > MAX_NOTES && { moreNotes: notes.length - MAX_NOTES }),
+    ...readClickedBeat(view),
     ...readPlayhead(),
   };
 }

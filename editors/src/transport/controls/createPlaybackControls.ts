@@ -1,5 +1,5 @@
 import { barsToBeats } from "@corvane/midi-shared";
-import { getAppView, normalizeInstrumentDisplayId } from "@corvane/page/appState";
+import { getAppView, normalizeInstrumentDisplayId, selectionStore } from "@corvane/page/appState";
 import { pageLogger } from "@corvane/page/log";
 import { getWorkingAppView } from "@corvane/page/project/core";
 import { getActiveTimeSignature, listProjectTrackIds, trackDeviceKind } from "@corvane/page/project/read";
@@ -86,6 +86,8 @@ export function createPlaybackControls(
     },
     setPlaybackStartPosition(beats) {
       const positionBeats = Math.max(0, beats ?? 0);
+      const { arrangementCursor, setArrangementCursor } = selectionStore.getState();
+      if (arrangementCursor) setArrangementCursor({ ...arrangementCursor, isBeforeMarker: true });
       void runTransportCommand({ action: "seek", positionBeats, playbackStartPosition: beats });
     },
     setTempo: (tempo) => void runTransportCommand({ action: "tempo", tempo }),
