@@ -121,10 +121,10 @@ test("an upbeat stays one when only its track changes, and when it is moved far 
   // A take that begins with an early first hit is in time only a touch before the line.
   const take = { ...songClip(302), startBeat: 15.95 };
   expect([24.3, 15.9].map((beat) => move(beat, { row: 2, clip: take }))).toEqual([23.95, 15.95].map(about));
-  // Its copy lies where it ends. Moved by whole bars, that would never be in time.
+  // So is its copy, which lies where it ends. Moved by whole bars, that would never be in time.
   const copy = { ...take, startBeat: 21.1 };
   const moveFarOut = (others: Map<string, ClipRecord>) => move(33, { row: 2, clip: copy, others, isFarOut: true });
-  expect([moveFarOut(new Map([[take.id, take]])), moveFarOut(new Map())]).toEqual([32, about(33.1)]);
+  expect([moveFarOut(new Map([[take.id, take]])), moveFarOut(new Map())]).toEqual([31.95, 33.1].map(about));
   // One that was cut out of a loop is a hit itself.
   const { audioState } = take;
   const hit = { ...take, audioState: { ...audioState!, sourceStartSeconds: audioState!.sourceStartSeconds + 1 } };

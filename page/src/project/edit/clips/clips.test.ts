@@ -239,13 +239,16 @@ describe("a copy", () => {
     expect((await pasteClip())?.startBeat).toBeCloseTo(7.7);
   });
 
-  it("of a copy that is early only since it went right behind a take begins on the beat, as that does", async () => {
-    await open([pieceOfSound(13, 4, 3.9, { sourceStartSeconds: 1.1, sourceDurationSeconds: 1.95 })]);
+  it.each([
+    ["on the beat", 4, 16],
+    ["just before it", 3.95, 15.95],
+  ])("of a copy that went right behind a take begins %s, as that does", async (_, startBeat, pastedAt) => {
+    await open([pieceOfSound(13, startBeat, 3.9, { sourceStartSeconds: 1.1, sourceDurationSeconds: 1.95 })]);
     const copy = await duplicateClip(TAKE);
-    expect(copy.startBeat).toBeCloseTo(7.9);
+    expect(copy.startBeat).toBeCloseTo(startBeat + 3.9);
     selectionStore.getState().copyClipToArrangementClipboard(copy.id);
     setCursor(VOICE, 16);
-    expect((await pasteClip())?.startBeat).toBe(16);
+    expect((await pasteClip())?.startBeat).toBeCloseTo(pastedAt);
   });
 
   it("of a take that begins with a part's notes between the beats begins on the beat, as theirs does", async () => {

@@ -33,28 +33,33 @@ type Place = Pick<ClipRecord, "startBeat" | "lengthBeats"> & Sound;
 
 /** By how much a clip begins before its beat. Wherever it goes, it stays in time only with that. */
 export function earlyBeats(clip: Place, tempo = savedTempo(), clips = openClips()): number {
-  const { startBeat, lengthBeats, asset } = clip;
-  const early = asset ? beatMeantBy(startBeat, tempo, clips) - startBeat : 0;
+  if (!clip.asset || isOnGrid(clip.startBeat)) return 0;
+  const { startBeat } = originalOf(clip, clips);
+  const early = beatMeantBy(startBeat, tempo, clips) - startBeat;
   // One that is over by then isn't meant for the beat.
-  return early > 0 && early < lengthBeats && !isCopyOfTimely(clip, clips) ? early : 0;
+  return early < clip.lengthBeats ? early : 0;
 }
 
 /** Copies begin at the same place in the file, but for rounding. */
 const SAME_START_SECONDS = 0.001;
 const startSeconds = ({ audioState }: Sound): number => audioState?.sourceStartSeconds ?? 0;
 
-/** A copy was only put where something else ends, if its original begins on the grid. */
-function isCopyOfTimely(clip: Place, clips: ReadonlyMap<string, Place>, isTimely = isOnGrid): boolean {
-  const isSame = (other: Place) =>
-    other.asset?.assetId === clip.asset?.assetId &&
-    Math.abs(startSeconds(other) - startSeconds(clip)) < SAME_START_SECONDS;
-  return clips.values().some((other) => isSame(other) && isTimely(other.startBeat));
+/** A copy was only put where something else ends. What it was copied from lies on the grid, or before it. */
+function originalOf(clip: Place, clips: ReadonlyMap<string, Place>): Place {
+  let original = clip;
+  for (const other of clips.values()) {
+    if (other.asset?.assetId !== clip.asset?.assetId) continue;
+    if (Math.abs(startSeconds(other) - startSeconds(clip)) >= SAME_START_SECONDS) continue;
+    if (isOnGrid(other.startBeat)) return other;
+    if (other.startBeat < original.startBeat) original = other;
+  }
+  return original;
 }
 
 /** A copy that lies beside the beat, other than its original. Moved by whole beats, it would never be in time. */
 export function isStray(clip: Place, tempo: number, clips: ReadonlyMap<string, ClipRecord>): boolean {
-  if (!clip.asset || isOnGrid(clip.startBeat) || earlyBeats(clip, tempo, clips) > 0) return false;
-  return isCopyOfTimely(clip, clips, (beat) => isOnGrid(beatMeantBy(beat, tempo, clips)));
+  const isInTime = (startBeat: number) => isOnGrid(startBeat + earlyBeats(clip, tempo, clips));
+  return Boolean(clip.asset) && !isInTime(clip.startBeat) && isInTime(originalOf(clip, clips).startBeat);
 }
 
 /**
