@@ -4,6 +4,7 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs"
 import { readFile, rename } from "node:fs/promises";
 import { join } from "node:path";
 import { Worker } from "node:worker_threads";
+import { whenFree } from "@corvane/sound-catalog";
 import type { BankLibrary } from "./readSoundBank.ts";
 
 /** What the bank holds, read once and kept for the next starts. */
@@ -22,7 +23,7 @@ export async function loadBankLibrary(folder: string, bankPath: string): Promise
   });
   // Reading it takes seconds, in which the service has to answer.
   await once(worker, "exit");
-  await rename(outputPath, path);
+  await whenFree(() => rename(outputPath, path));
   return JSON.parse(await readFile(path, "utf8"));
 }
 

@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { mkdirSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { open, rename } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { whenFree } from "@corvane/sound-catalog";
 import { encodeFlac } from "../sounds/encodeFlac.ts";
 import { type OfflineRenderer, openOfflineRenderer } from "../sounds/offlineRenderer.ts";
 import { synthPart } from "../sounds/synthPart.ts";
@@ -84,7 +85,7 @@ export function openRenderedFiles(
         if (path.endsWith(".flac")) await encodeFlac(sound, unfinished);
         else writeFileSync(unfinished, wavFile(sound, { channels: 2, sampleRate: SAMPLE_RATE }));
         await flushed(unfinished);
-        await rename(unfinished, target);
+        await whenFree(() => rename(unfinished, target));
         return target;
       } catch (error) {
         closeRenderer();
