@@ -34,6 +34,9 @@ it("names all tracks that are selected together, unless a clip is meant, and tel
   const cursor = { trackId: testId(1), beat: 52 };
   selectionStore.getState().setArrangementCursor(cursor);
   expect(readPointedAt("An answer here")).toMatchObject({ clickedBeat: 52 });
+  transportStore.setState({ returnPlayheadOnStop: false, playheadPosition: 80 });
+  expect(readPointedAt("Here, where I paused")).not.toHaveProperty("clickedBeat");
+  transportStore.setState({ returnPlayheadOnStop: true, playheadPosition: 0 });
   selectionStore.getState().setArrangementCursor({ ...cursor, isBeforeMarker: true });
   expect(readPointedAt("From here on")).not.toHaveProperty("clickedBeat");
   expect(readPointedAt("Softer")).not.toHaveProperty("otherTracks");
