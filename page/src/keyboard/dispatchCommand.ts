@@ -1,5 +1,6 @@
 import type { CommandId, CommandSource } from "@corvane/agent";
 import { decideBinding } from "./decideBinding.ts";
+import { goOnFromPressedBeside, refuseBesideClips } from "./pressedBeside.ts";
 import { keyboardCommandContext } from "./routerState.ts";
 import { reportCommandFailure, runCommandBinding } from "./runCommand.ts";
 
@@ -15,8 +16,12 @@ export async function dispatchCommand(id: CommandId, source: CommandSource = "ui
     await bound.context.nativeEdit(command.native).catch((error) => reportCommandFailure(bound.context, error));
     return true;
   }
+  // The window's menu means what its keys mean. A clip's own menu means the clip.
+  const isOfWindow = source !== "ui";
+  if (isOfWindow && refuseBesideClips(id, document.activeElement ?? document.body, bound.context.notify)) return false;
   const outcome = runCommandBinding(command, bound, source, scope);
   if (outcome === "pass") return false;
+  if (isOfWindow) goOnFromPressedBeside(id);
   if (typeof outcome === "function") outcome();
   else await outcome;
   return true;

@@ -612,6 +612,10 @@ test("keys that take or make clips leave them alone after a press beside them, u
   }
   await press("ArrowUp", "Delete");
   expect(await takeLog()).toEqual(["notes.move-up key", "edit.delete key"]);
+  // Nor does the window's menu take them.
+  await page.getByText("Picture").click();
+  for (const source of ["menu", "menu-accelerator", undefined] as const) await dispatch("edit.delete", source);
+  expect(await takeLog()).toEqual([warning, warning, "edit.delete ui"]);
   await page.getByText("Picture").click();
   // As when a lane is deleted there, and the focus handed on.
   await page.getByText("Notes").focus();
