@@ -1,3 +1,4 @@
+import { selectionStore } from "@corvane/page/appState";
 import { SidecarPlaybackBridge } from "@corvane/playback/bridge";
 import { transportStore } from "@corvane/playback/host";
 import { type InstrumentInstallRecord, instrumentInstallService, instrumentLibrary } from "@corvane/playback/library";
@@ -42,6 +43,20 @@ it("is silent at once, whatever is being prepared", async () => {
   expect(await refresh).toMatchObject({ error: { code: "CANCELLED" } });
   release();
   expect(await runTransportCommand({ action: "play" })).toMatchObject({ isPlaying: true, error: null });
+});
+
+it("takes where the song is paused for what the user means, and no longer what was clicked before", async () => {
+  openTransport();
+  onTestFinished(() => transportStore.setState({ returnPlayheadOnStop: true }));
+  const cursor = { trackId: uuid("b", 1), beat: 4 };
+  for (const returnPlayheadOnStop of [true, false]) {
+    transportStore.setState({ returnPlayheadOnStop });
+    selectionStore.getState().setArrangementCursor(cursor);
+    await runTransportCommand({ action: "play" });
+    await stopTransportPlayback();
+    const { arrangementCursor } = selectionStore.getState();
+    expect(arrangementCursor).toEqual(returnPlayheadOnStop ? cursor : { ...cursor, isLeft: true });
+  }
 });
 
 it.each([

@@ -17,8 +17,8 @@ export interface ArrangementCursor {
   readonly broughtToClipId?: string;
   /** Where the earliest of the clips began that were cut, though maybe on the track of another. */
   readonly isWhereCut?: boolean;
-  /** The user has marked another place in a ruler since. */
-  readonly isBeforeMarker?: boolean;
+  /** The playhead has since been put where the user is now: marked in a ruler, paused there, or taken there by the agent. */
+  readonly isLeft?: boolean;
 }
 
 /** A copy that stays as it was when the clip is changed or deleted. */
@@ -65,6 +65,8 @@ export interface SelectionState {
   setEditorTarget(target: EditorTarget | null): void;
   setTrackListSelection(selection: SelectedTracks): void;
   setArrangementCursor(cursor: ArrangementCursor | null): void;
+  /** It stays where it is for keys, but is no longer what "here" means. */
+  leaveArrangementCursor(): void;
   copyClipToArrangementClipboard(clipId: string): void;
   /** Opens a clip, and with it its track. Null closes the clip and stays on the track. */
   switchClip(clipId: string | null): void;
@@ -99,6 +101,11 @@ export const { slice: selectionSlice, store: selectionStore } = defineStoreSlice
       set({ selectedTrackIds: [...new Set(selectedTrackIds)], trackSelectionAnchorId: anchorId, trackToPlay: null }),
 
     setArrangementCursor: (arrangementCursor) => set({ arrangementCursor }),
+
+    leaveArrangementCursor() {
+      const { arrangementCursor } = get();
+      if (arrangementCursor) set({ arrangementCursor: { ...arrangementCursor, isLeft: true } });
+    },
 
     copyClipToArrangementClipboard(clipId) {
       const { entities, projectId, activeCompositionSettings } = getAppView();

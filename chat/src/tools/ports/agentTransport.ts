@@ -1,3 +1,4 @@
+import { selectionStore } from "@corvane/page/appState";
 import { getWorkingAppView } from "@corvane/page/project/core";
 import { getWorkingGeneration, listRecordArmedTrackIds } from "@corvane/page/project/read";
 import { createCurrentValue } from "@corvane/page/store";
@@ -89,6 +90,7 @@ export const currentTransportResult = (): TransportCommandResult =>
 export async function runAgentTransportCommand(command: TransportCommand): Promise<TransportCommandResult> {
   const transport = agentTransport.current();
   if (!transport) throw new Error("The transport is not available yet.");
+  if (command.action === "seek") selectionStore.getState().leaveArrangementCursor();
   return transport.run(normalizeTransportCommand(command));
 }
 

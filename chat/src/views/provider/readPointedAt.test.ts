@@ -33,11 +33,9 @@ it("names all tracks that are selected together, unless a clip is meant, and tel
   shellStore.getState().setSelectedContextArea("arrangement");
   const cursor = { trackId: testId(1), beat: 52 };
   selectionStore.getState().setArrangementCursor(cursor);
-  expect(readPointedAt("An answer here")).toMatchObject({ clickedBeat: 52 });
   transportStore.setState({ returnPlayheadOnStop: false, playheadPosition: 80 });
-  expect(readPointedAt("Here, where I paused")).not.toHaveProperty("clickedBeat");
-  transportStore.setState({ returnPlayheadOnStop: true, playheadPosition: 0 });
-  selectionStore.getState().setArrangementCursor({ ...cursor, isBeforeMarker: true });
+  expect(readPointedAt("An answer here, and not where I paused before")).toMatchObject({ clickedBeat: 52 });
+  selectionStore.getState().leaveArrangementCursor();
   expect(readPointedAt("From here on")).not.toHaveProperty("clickedBeat");
   expect(readPointedAt("Softer")).not.toHaveProperty("otherTracks");
   expect(readPointedAt("Softer").clips).not.toMatchObject([{ isOnlyShown: true }]);

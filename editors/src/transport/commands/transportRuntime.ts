@@ -1,3 +1,4 @@
+import { selectionStore } from "@corvane/page/appState";
 import { pageLogger } from "@corvane/page/log";
 import { getWorkingAppView } from "@corvane/page/project/core";
 import { selectNotesByTrack } from "@corvane/page/project/read";
@@ -478,6 +479,8 @@ export class TransportCommandRuntime {
 }
 
 function publishStopped(): void {
+  const { isPlaying, returnPlayheadOnStop } = transport();
+  if (isPlaying && !returnPlayheadOnStop) selectionStore.getState().leaveArrangementCursor();
   const { currentTime } = resolveStopPlayheadPosition(transport());
   transport().setTransportState({ isPlaying: false, currentTime });
 }

@@ -86,8 +86,7 @@ export function createPlaybackControls(
     },
     setPlaybackStartPosition(beats) {
       const positionBeats = Math.max(0, beats ?? 0);
-      const { arrangementCursor, setArrangementCursor } = selectionStore.getState();
-      if (arrangementCursor) setArrangementCursor({ ...arrangementCursor, isBeforeMarker: true });
+      selectionStore.getState().leaveArrangementCursor();
       void runTransportCommand({ action: "seek", positionBeats, playbackStartPosition: beats });
     },
     setTempo: (tempo) => void runTransportCommand({ action: "tempo", tempo }),

@@ -28,5 +28,6 @@ export function noteUserPlace(): UserPlace {
 /** An edit may have taken the cursor along meanwhile, such as the import before this one. */
 function hasPointedSince(before: ArrangementCursor | null): boolean {
   const { arrangementCursor: cursor } = getAppView();
-  return cursor !== null && cursor.broughtToClipId === undefined && !valuesEqual(cursor, before);
+  const hasStayed = valuesEqual({ ...cursor, isLeft: true }, { ...before, isLeft: true });
+  return cursor !== null && cursor.broughtToClipId === undefined && !hasStayed;
 }
