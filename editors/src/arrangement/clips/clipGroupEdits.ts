@@ -26,7 +26,7 @@ import {
   pasteClip,
   reopenInsteadOf,
   startOfClips,
-  tellOfCoveredFades,
+  tellOfCoveredClips,
 } from "@corvane/page/project/edit";
 import { getActiveTimeSignature, getProjectView, listProjectClips, selectTrack } from "@corvane/page/project/read";
 import { type ClipRecord, isAudioTrack } from "@corvane/project-ops";
@@ -223,7 +223,7 @@ async function placeCopies(copies: readonly ClipCopy[]): Promise<void> {
   const outcome = await submission;
   if (outcome.status !== "accepted" && getAppView().projectId === projectId) reopenInsteadOf(first, before);
   requireAcceptedChange(outcome);
-  tellOfCoveredFades(
+  tellOfCoveredClips(
     ops,
     copies.map(({ id }) => id),
     view.entities.clips,

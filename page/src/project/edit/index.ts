@@ -34,7 +34,7 @@ export {
   readCursorPlace,
   startOfClips,
 } from "./clips/cursorPlace.ts";
-export { isFadeCut, tellOfCoveredFades } from "./clips/cutFades.ts";
+export { isFadeCut, tellOfCoveredClips } from "./clips/cutFades.ts";
 export { deleteClip } from "./clips/deleteClip.ts";
 export {
   beatMeantBy,

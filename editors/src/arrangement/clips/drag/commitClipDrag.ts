@@ -4,7 +4,7 @@ import {
   applyClipOpsToList,
   applyClipUpdate,
   bringCursorToChosenClip,
-  tellOfCoveredFades,
+  tellOfCoveredClips,
   trimAudioClipByDuration,
 } from "@corvane/page/project/edit";
 import { getActiveTimeSignature, getProjectView, listProjectClips, selectTrack } from "@corvane/page/project/read";
@@ -77,7 +77,7 @@ async function moveClipsTogether(preview: ClipDragPreview): Promise<void> {
   const outcome = await submitProjectOps(view.projectId, ops, intent, { history: { label: "arrangement" } });
   if (outcome.status !== "accepted") followBack(preview[0].clip.id);
   requireAcceptedChange(outcome);
-  tellOfCoveredFades(
+  tellOfCoveredClips(
     ops,
     moves.map(({ clipId }) => clipId),
     view.entities.clips,

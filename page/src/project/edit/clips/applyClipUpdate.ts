@@ -9,7 +9,7 @@ import { lengthAfterScriptEdit } from "../../read/notes/clipLength.ts";
 import { getActiveMeter } from "../../read/notes/viewMeter.ts";
 import { requireClip, requireOpenProjectId } from "../openEntities.ts";
 import { clipNamesOf, finiteBeat, inActiveMeter, SHORTEST_MIDI_CLIP_BEATS } from "./clipEditContext.ts";
-import { tellOfCoveredFades } from "./cutFades.ts";
+import { tellOfCoveredClips } from "./cutFades.ts";
 import { isCursorAt, placeCursorAt } from "./openClip.ts";
 import { placeClipOps } from "./overlappingSounds.ts";
 
@@ -49,7 +49,7 @@ export async function applyClipUpdate(
   const outcome = await submission;
   if (outcome.status !== "accepted" && isCursorAt(next)) placeCursorAt(clip);
   requireAcceptedChange(outcome);
-  tellOfCoveredFades(ops, [clipId], clipsBefore);
+  tellOfCoveredClips(ops, [clipId], clipsBefore);
   return getAppView().entities.clips.get(clipId) ?? next;
 }
 

@@ -441,6 +441,14 @@ describe("a clip that is moved", () => {
     expect(onTrack(BASS)[1]).toEqual(["Verse 3", 4, 4]);
   });
 
+  it("names the one that it was put over, which may lie out of sight", async () => {
+    const told: string[] = [];
+    const stop = onHistoryNotice(({ message }) => told.push(message));
+    await applyClipUpdate(VERSE, { startBeat: 4 }, { overwrite: true });
+    stop();
+    expect(told).toEqual(["“Verse 3” is gone, since a clip was put over it. Undo brings it back."]);
+  });
+
   it("goes to a track that has one of its name", async () => {
     await createMidiClip(KEYS, { name: "Verse 2" });
     await applyClipUpdate(VERSE, { trackId: KEYS, startBeat: 16 });

@@ -15,12 +15,22 @@ export function isFadeCut({ audioState }: ClipRecord, pieces: readonly Piece[]):
   });
 }
 
-/** Once clips were placed where others lay: what is left of them may have lost the fade that was covered. */
-export function tellOfCoveredFades(
+/** Once clips were placed where others lay: these may be gone, also out of sight, or have lost the fade that was covered. */
+export function tellOfCoveredClips(
   ops: readonly ProjectOperation[],
   placedIds: readonly string[],
   before: ReadonlyMap<string, ClipRecord>,
 ): void {
+  const [gone, ...more] = ops.flatMap((op) =>
+    op.type === "clip.delete" && !placedIds.includes(op.clipId) ? (before.get(op.clipId) ?? []) : [],
+  );
+  if (gone) {
+    const [what, them] = more.length === 0 ? [`“${gone.name}” is`, "it"] : [`${more.length + 1} clips are`, "them"];
+    postHistoryNotice({
+      type: "info",
+      message: `${what} gone, since a clip was put over ${them}. Undo brings ${them} back.`,
+    });
+  }
   const pieces = ops.flatMap((op) => (op.type === "clip.create" && !placedIds.includes(op.clip.id) ? [op.clip] : []));
   const isCovered = ops.some((op) => {
     if (op.type !== "clip.update" || placedIds.includes(op.clipId) || !op.patch.audioState) return false;

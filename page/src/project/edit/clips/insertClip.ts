@@ -7,7 +7,7 @@ import type { HistoryGesture } from "../../core/history/historyGesture.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts";
 import { isStillOpen, requireOpenProjectId } from "../openEntities.ts";
-import { tellOfCoveredFades } from "./cutFades.ts";
+import { tellOfCoveredClips } from "./cutFades.ts";
 import { openClip, reopenInsteadOf } from "./openClip.ts";
 import { placeClipOps } from "./overlappingSounds.ts";
 
@@ -43,6 +43,6 @@ export async function insertClip(
     if (!inBackground && isStillOpen(projectId)) reopenInsteadOf(clip, before);
     throw error;
   }
-  tellOfCoveredFades(ops, [clip.id], clipsBefore);
+  tellOfCoveredClips(ops, [clip.id], clipsBefore);
   return getAppView().entities.clips.get(clip.id) ?? { ...clip, version: FIRST_VERSION };
 }
