@@ -135,6 +135,9 @@ test("an upbeat stays one when only its track changes, and when it is moved far 
   // So is the first beat of a song that was dropped at the start, and trimmed up to there.
   const trimmed = { ...take, audioState: { ...audioState!, sourceStartSeconds: 7.975 } };
   expect(move(24.3, { row: 2, clip: trimmed })).toBe(24);
+  // Sounds that are dropped together begin where the one before them ends.
+  const dropped = { ...take, audioState: { ...audioState!, sourceStartSeconds: 0 } };
+  expect(move(24.3, { row: 2, clip: dropped })).toBe(24);
 });
 
 test("clips that move together may take each other's places, and cut only what stays", () => {

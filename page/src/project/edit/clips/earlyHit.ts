@@ -65,7 +65,9 @@ export function isStray(clip: Place, tempo: number, clips: ReadonlyMap<string, C
 /**
  * It begins where somebody has cut it, as the hits of a loop in another tempo do, since another clip plays what comes
  * before it; or as a song whose silent start was trimmed, since its file would begin on the grid, where it was dropped:
- * a take's never does. By itself, it goes to the beat with that, however early it began.
+ * a take's never does. Or it begins with its file, as one of several sounds that were dropped together, each where the one
+ * before it ended: a take with an early first hit never does that either. By itself, it goes to the beat with that,
+ * however early it began.
  */
 export function isCutOut(
   clip: Sound & Pick<ClipRecord, "startBeat">,
@@ -73,7 +75,7 @@ export function isCutOut(
   tempo = savedTempo(),
 ): boolean {
   const start = startSeconds(clip) - SAME_START_SECONDS;
-  if (start <= 0) return false;
+  if (start <= 0) return Boolean(clip.asset);
   const assetId = clip.asset?.assetId;
   return (
     isOnGrid(clip.startBeat - (startSeconds(clip) * tempo) / 60) ||
