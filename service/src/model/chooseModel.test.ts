@@ -7,14 +7,14 @@ import type { ProviderKeys } from "../settings/providerKeys.ts";
 import { createModelChooser } from "./chooseModel.ts";
 import { describeModelFailure } from "./providerErrors.ts";
 
-/** A server that numbers its calls anew in each conversation. */
+/** A server that numbers its calls anew in each conversation, and says "stop" after them. */
 const server = createServer((_, response) => {
   const call = { index: 0, id: "call_1", type: "function", function: { name: "play", arguments: "" } };
   const input = { index: 0, function: { arguments: "{}" } };
   const chunks = [
     { delta: { role: "assistant", tool_calls: [call] }, finish_reason: null },
     { delta: { tool_calls: [input] }, finish_reason: null },
-    { delta: {}, finish_reason: "tool_calls" },
+    { delta: {}, finish_reason: "stop" },
   ];
   response.writeHead(200, { "Content-Type": "text/event-stream" });
   for (const chunk of chunks) {
@@ -25,17 +25,20 @@ const server = createServer((_, response) => {
   response.end("data: [DONE]\n\n");
 });
 
-test("a local model's tool calls have ids that no other conversation has", async () => {
+test("a local model's tool calls have ids that no other conversation has, and it waits for what comes of them", async () => {
   await once(server.listen(0, "127.0.0.1"), "listening");
   const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`;
   const { model } = await createModelChooser({} as ProviderKeys, { baseUrl, model: "m" }).choose("user", {}, null);
   async function callIdsOfChat(): Promise<string[]> {
     const play = tool({ inputSchema: jsonSchema({ type: "object" }) });
     const ids: string[] = [];
+    const ends: string[] = [];
     for await (const part of streamText({ model, prompt: "Play", tools: { play } }).fullStream) {
       if (part.type === "tool-input-start" || part.type === "tool-input-delta") ids.push(part.id);
       if (part.type === "tool-call") ids.push(part.toolCallId);
+      if (part.type === "finish") ends.push(part.finishReason);
     }
+    expect(ends).toEqual(["tool-calls"]);
     return ids;
   }
   const [first, second] = [await callIdsOfChat(), await callIdsOfChat()];

@@ -41,8 +41,11 @@ export interface ModelChooser {
   localModelName(): Promise<string | undefined>;
 }
 
-/** Some servers number their calls anew in each conversation, while the studio finds what came of a call by its id alone. */
-const OWN_CALL_IDS: LanguageModelMiddleware = {
+/**
+ * Some servers number their calls anew in each conversation, while the studio finds what came of a call by its id alone.
+ * Some say "stop" after their calls as well, and the studio takes a question back when the agent doesn't wait for an answer.
+ */
+const EXPECTED_CALLS: LanguageModelMiddleware = {
   specificationVersion: "v4",
   async wrapStream({ doStream }) {
     const { stream, ...answer } = await doStream();
@@ -62,6 +65,8 @@ const OWN_CALL_IDS: LanguageModelMiddleware = {
           part.type === "tool-input-end"
         ) {
           controller.enqueue({ ...part, id: ownId(part.id) });
+        } else if (part.type === "finish" && part.finishReason.unified === "stop" && ids.size > 0) {
+          controller.enqueue({ ...part, finishReason: { ...part.finishReason, unified: "tool-calls" } });
         } else controller.enqueue(part);
       },
     });
@@ -93,7 +98,7 @@ export function createModelChooser(keys: ProviderKeys, local: LocalModel | undef
         const model = createOpenAICompatible({ name: "local", baseURL, apiKey, fetch: askOwnServer(baseURL, name) })(
           name,
         );
-        return { model: wrapLanguageModel({ model, middleware: OWN_CALL_IDS }), id: `local/${name}` };
+        return { model: wrapLanguageModel({ model, middleware: EXPECTED_CALLS }), id: `local/${name}` };
       }
       const usable = usableProviders(userId, settings);
       if (usable.length === 0) throw noKey(keys.providers(userId));
