@@ -34,7 +34,8 @@ import { runWaitingAudioClipEdits } from "./AudioClipEditQueue.ts";
 import { clipsPickedWith, pickClips } from "./clipGroup.ts";
 import { type ClipCopy, planClipCopies } from "./planClipCopies.ts";
 
-const SAME_BEAT = 1e-6;
+/** Files of loops are a touch longer or shorter than their beats. Nobody hears a copy begin over so much of an end. */
+const TOUCH_BEATS = 0.05;
 
 interface CopiedGroup {
   /** The one that the clipboard shows: as long as it does, the others are copied, too. */
@@ -165,15 +166,17 @@ export async function pasteClips(place: PastePlace = {}): Promise<void> {
  * with what was recorded into it between them, or that goes behind a take, which ends anywhere, would lie beside them with
  * all of its notes.
  */
-function wayInTime(clips: Parameters<typeof startOfClips>[0], beat: number): number {
+function wayInTime(clips: Parameters<typeof startOfClips>[0], place: number): number {
   const start = startOfClips(clips);
   // What was cut comes back to its own place.
-  if (beat === start) return 0;
+  if (place === start) return 0;
+  const nearest = Math.round(place);
+  const beat = keepToBeats(clips) && Math.abs(place - nearest) < TOUCH_BEATS ? nearest : place;
   const starts = clips.map(({ startBeat }) => startBeat);
   const onGrid = starts.filter(isOnGrid);
   // An early first hit would only cut the take's end.
   if (!isOnGrid(beat)) return inStep(beat - Math.min(...starts), clips);
-  return beat - (onGrid.length > 0 && Math.min(...onGrid) > start ? Math.floor(start + SAME_BEAT) : start);
+  return beat - (onGrid.length > 0 && Math.min(...onGrid) > start ? Math.floor(start + TOUCH_BEATS) : start);
 }
 
 /** How much further they go to where there is room for all. */
@@ -190,9 +193,20 @@ function wayToRoomInTime(beat: number, copies: Parameters<typeof beatsToRoomInTi
   return way + wayToRoomInTime(beat + way, further);
 }
 
-/** Notes keep to the beats. Sounds alone follow each other without a gap, as loops of another tempo should. */
 const inStep = (way: number, clips: Parameters<typeof startOfClips>[0]): number =>
-  isOnGrid(way) || clips.every(({ asset }) => asset) ? way : Math.ceil(way);
+  isOnGrid(way) || !keepToBeats(clips) ? way : Math.ceil(way - TOUCH_BEATS);
+
+/**
+ * Notes do, and so do hits that were laid on the beats. Other sounds follow each other without a gap, as loops of another
+ * tempo should: in a row of them, few begin on a beat.
+ */
+function keepToBeats(clips: Parameters<typeof startOfClips>[0]): boolean {
+  if (clips.some(({ asset }) => !asset)) return true;
+  const starts = clips.map(({ startBeat }) => startBeat);
+  const first = Math.min(...starts);
+  const later = starts.filter((start) => start > first + TOUCH_BEATS);
+  return later.filter(isOnGrid).length > later.length / 2;
+}
 
 /** Copies take the cursor along at once. What gives way to them is seen with them. */
 export function showingCopies(place: () => Promise<void>, reveal: (place: ArrangementCursor) => void): Promise<void> {

@@ -438,6 +438,30 @@ test("loops of another tempo are repeated together without a gap", async () => {
   expect(starts).toEqual([expect.closeTo(7.38), expect.closeTo(7.38)]);
 });
 
+test.each([
+  ["a loop whose file is a touch too long, with notes", { loop: [24, 4.00002], notes: [24, 4] }],
+  ["the copy of one that is a touch too short, with notes", { loop: [3.99998, 3.99998], notes: [4, 4] }],
+  ["a loop, notes, and a voice that came in early", { loop: [8, 4.00002], notes: [8, 4], voice: [7.9, 2] }],
+  ["hits on the beats, of which the last ends between them", { kick: [0, 0.9], snare: [1, 0.5], kick2: [3, 0.4] }],
+])("%s, are doubled in time", async (_, places) => {
+  projectNumber += 1;
+  const clips = Object.entries(places).map(([name, [startBeat, lengthBeats]], index) => {
+    const isVoice = name === "voice";
+    const range = { sourceStartSeconds: isVoice ? 1 : 0, sourceDurationSeconds: lengthBeats! / 2 };
+    const sound = name === "notes" ? {} : { asset: testAsset, audioState: testAudioState(range) };
+    const track = name === "notes" ? 1 : isVoice ? 3 : 2;
+    return testClip(11 + index, track, { startBeat: startBeat!, lengthBeats: lengthBeats!, ...sound });
+  });
+  const original = testClip(20, 2, { startBeat: 40, asset: testAsset, audioState: testAudioState() });
+  const tracks = [testTrack(1), ...[2, 3].map((id) => testTrack(id, { trackKind: "audio" }))];
+  await openProject(testProject(testId(projectNumber), tracks, [...clips, original]));
+  selectionStore.getState().switchClip(testId(11));
+  for (const { id } of clips.slice(1)) toggleInClipGroup(id);
+  await run("edit.duplicate");
+  const starts = [...getProjectView().clips.values()].map((clip) => clip.startBeat);
+  for (const { startBeat } of clips) expect(starts).toContainEqual(expect.closeTo(startBeat + 4, 3));
+});
+
 test("copies that go up for want of tracks below take no place of clips there", async () => {
   projectNumber += 1;
   const clips = [testClip(11, 1), testClip(12, 2), testClip(13, 1, { startBeat: 20 })];
