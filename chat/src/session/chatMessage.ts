@@ -23,7 +23,7 @@ export interface PointedAt {
   /** Lines of the clip's text. */
   readonly notes?: readonly string[];
   readonly moreNotes?: number;
-  /** The place in that track that they clicked while the song stood still. */
+  /** The place in that track that they clicked, unless the song has gone elsewhere since. */
   readonly clickedBeat?: number;
   /** While the song plays, where it was as they began to write. */
   readonly playheadBeat: number;

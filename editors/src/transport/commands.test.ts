@@ -45,18 +45,16 @@ it("is silent at once, whatever is being prepared", async () => {
   expect(await runTransportCommand({ action: "play" })).toMatchObject({ isPlaying: true, error: null });
 });
 
-it("takes where the song is paused for what the user means, and no longer what was clicked before", async () => {
+it("tells what was clicked before the song began to play from what is clicked meanwhile", async () => {
   openTransport();
-  onTestFinished(() => transportStore.setState({ returnPlayheadOnStop: true }));
+  const { setArrangementCursor } = selectionStore.getState();
   const cursor = { trackId: uuid("b", 1), beat: 4 };
-  for (const returnPlayheadOnStop of [true, false]) {
-    transportStore.setState({ returnPlayheadOnStop });
-    selectionStore.getState().setArrangementCursor(cursor);
-    await runTransportCommand({ action: "play" });
-    await stopTransportPlayback();
-    const { arrangementCursor } = selectionStore.getState();
-    expect(arrangementCursor).toEqual(returnPlayheadOnStop ? cursor : { ...cursor, isLeft: true });
-  }
+  setArrangementCursor(cursor);
+  await runTransportCommand({ action: "play" });
+  expect(selectionStore.getState().arrangementCursor).toEqual({ ...cursor, isBeforePlay: true });
+  setArrangementCursor(cursor);
+  await stopTransportPlayback();
+  expect(selectionStore.getState().arrangementCursor).toEqual(cursor);
 });
 
 it.each([

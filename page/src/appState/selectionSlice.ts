@@ -17,8 +17,10 @@ export interface ArrangementCursor {
   readonly broughtToClipId?: string;
   /** Where the earliest of the clips began that were cut, though maybe on the track of another. */
   readonly isWhereCut?: boolean;
-  /** The playhead has since been put where the user is now: marked in a ruler, paused there, or taken there by the agent. */
+  /** Another place has been marked in a ruler since, or shown by the agent. */
   readonly isLeft?: boolean;
+  /** The song has begun to play since. */
+  readonly isBeforePlay?: boolean;
 }
 
 /** A copy that stays as it was when the clip is changed or deleted. */
@@ -65,8 +67,8 @@ export interface SelectionState {
   setEditorTarget(target: EditorTarget | null): void;
   setTrackListSelection(selection: SelectedTracks): void;
   setArrangementCursor(cursor: ArrangementCursor | null): void;
-  /** It stays where it is for keys, but is no longer what "here" means. */
-  leaveArrangementCursor(): void;
+  /** It stays where it is for keys, but may no longer be what "here" means. */
+  leaveArrangementCursor(how: "isLeft" | "isBeforePlay"): void;
   copyClipToArrangementClipboard(clipId: string): void;
   /** Opens a clip, and with it its track. Null closes the clip and stays on the track. */
   switchClip(clipId: string | null): void;
@@ -102,9 +104,9 @@ export const { slice: selectionSlice, store: selectionStore } = defineStoreSlice
 
     setArrangementCursor: (arrangementCursor) => set({ arrangementCursor }),
 
-    leaveArrangementCursor() {
+    leaveArrangementCursor(how) {
       const { arrangementCursor } = get();
-      if (arrangementCursor) set({ arrangementCursor: { ...arrangementCursor, isLeft: true } });
+      if (arrangementCursor) set({ arrangementCursor: { ...arrangementCursor, [how]: true } });
     },
 
     copyClipToArrangementClipboard(clipId) {

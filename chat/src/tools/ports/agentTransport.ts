@@ -90,7 +90,7 @@ export const currentTransportResult = (): TransportCommandResult =>
 export async function runAgentTransportCommand(command: TransportCommand): Promise<TransportCommandResult> {
   const transport = agentTransport.current();
   if (!transport) throw new Error("The transport is not available yet.");
-  if (command.action === "seek") selectionStore.getState().leaveArrangementCursor();
+  if (command.action === "seek") selectionStore.getState().leaveArrangementCursor("isLeft");
   return transport.run(normalizeTransportCommand(command));
 }
 

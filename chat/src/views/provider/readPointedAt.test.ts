@@ -35,7 +35,16 @@ it("names all tracks that are selected together, unless a clip is meant, and tel
   selectionStore.getState().setArrangementCursor(cursor);
   transportStore.setState({ returnPlayheadOnStop: false, playheadPosition: 80 });
   expect(readPointedAt("An answer here, and not where I paused before")).toMatchObject({ clickedBeat: 52 });
-  selectionStore.getState().leaveArrangementCursor();
+  selectionStore.getState().leaveArrangementCursor("isBeforePlay");
+  expect(readPointedAt("Here, where I paused")).not.toHaveProperty("clickedBeat");
+  transportStore.setState({ returnPlayheadOnStop: true, playheadPosition: 0 });
+  expect(readPointedAt("Here, after listening from the start")).toMatchObject({ clickedBeat: 52 });
+  transportStore.setState({ isPlaying: true });
+  expect(readPointedAt("That chord there")).not.toHaveProperty("clickedBeat");
+  selectionStore.getState().setArrangementCursor(cursor);
+  expect(readPointedAt("A clap here, where I click as the loop plays")).toMatchObject({ clickedBeat: 52 });
+  transportStore.setState({ isPlaying: false });
+  selectionStore.getState().leaveArrangementCursor("isLeft");
   expect(readPointedAt("From here on")).not.toHaveProperty("clickedBeat");
   expect(readPointedAt("Softer")).not.toHaveProperty("otherTracks");
   expect(readPointedAt("Softer").clips).not.toMatchObject([{ isOnlyShown: true }]);

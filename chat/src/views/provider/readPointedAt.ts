@@ -31,7 +31,9 @@ function readPlayhead(): Pick<PointedAt, "playheadBeat" | "isPlaying" | "loop"> 
 
 /** Not where an edit has taken the cursor, nor what was clicked before another place was meant. */
 function readClickedBeat({ arrangementCursor: cursor, trackId }: ReturnType<typeof getAppView>) {
-  if (!cursor || cursor.trackId !== trackId || transportStore.getState().isPlaying) return {};
+  const { isPlaying, returnPlayheadOnStop, playheadPosition, playbackStartPosition } = transportStore.getState();
+  const isPaused = !returnPlayheadOnStop && playheadPosition !== (playbackStartPosition ?? 0);
+  if (!cursor || cursor.trackId !== trackId || (cursor.isBeforePlay && (isPlaying || isPaused))) return {};
   const isClicked = !cursor.broughtToClipId && !cursor.isWhereCut && !cursor.isLeft;
   return isClicked ? { clickedBeat: cursor.beat } : {};
 }

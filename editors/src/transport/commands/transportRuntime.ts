@@ -243,6 +243,7 @@ export class TransportCommandRuntime {
       : resolvePlayStartPosition({ ...transport(), commandStartPositionBeats: asked });
     const { playheadPosition } = transport();
     if (isAudition) this.#audition = { target: null, wasLooping: false, playheadPosition };
+    else selectionStore.getState().leaveArrangementCursor("isBeforePlay");
     return this.#start(turn, {
       notesByTrack,
       lengthBeats,
@@ -479,8 +480,6 @@ export class TransportCommandRuntime {
 }
 
 function publishStopped(): void {
-  const { isPlaying, returnPlayheadOnStop } = transport();
-  if (isPlaying && !returnPlayheadOnStop) selectionStore.getState().leaveArrangementCursor();
   const { currentTime } = resolveStopPlayheadPosition(transport());
   transport().setTransportState({ isPlaying: false, currentTime });
 }

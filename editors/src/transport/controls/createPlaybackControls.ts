@@ -86,7 +86,7 @@ export function createPlaybackControls(
     },
     setPlaybackStartPosition(beats) {
       const positionBeats = Math.max(0, beats ?? 0);
-      selectionStore.getState().leaveArrangementCursor();
+      selectionStore.getState().leaveArrangementCursor("isLeft");
       void runTransportCommand({ action: "seek", positionBeats, playbackStartPosition: beats });
     },
     setTempo: (tempo) => void runTransportCommand({ action: "tempo", tempo }),

@@ -28,6 +28,7 @@ export function noteUserPlace(): UserPlace {
 /** An edit may have taken the cursor along meanwhile, such as the import before this one. */
 function hasPointedSince(before: ArrangementCursor | null): boolean {
   const { arrangementCursor: cursor } = getAppView();
-  const hasStayed = valuesEqual({ ...cursor, isLeft: true }, { ...before, isLeft: true });
+  const left = { isLeft: true, isBeforePlay: true };
+  const hasStayed = valuesEqual({ ...cursor, ...left }, { ...before, ...left });
   return cursor !== null && cursor.broughtToClipId === undefined && !hasStayed;
 }
