@@ -58,6 +58,10 @@ it("tells the project as it is, and each thing that it can't tell once", () => {
     masterOutput: { volumeDb: -40 },
   });
   expect(warnings).toEqual([expect.objectContaining({ code: "METRONOME_STATE_UNAVAILABLE" })]);
+  const loop = testClip(1, { lengthBeats: 6.00002 });
+  const withLoop = snapshotOf({ entities: { ...snapshotOf().entities, clips: new Map([[loop.id, loop]]) } });
+  const ofLoop = runInspectProject({}, contextOf(withLoop)).data;
+  expect(ofLoop).toMatchObject({ arrangement: { compositionLengthBars: 2 } });
 
   const LOOP = "Loop bounds are not available on the current project snapshot.";
   const unknown = snapshotOf({

@@ -108,7 +108,8 @@ function arrangementOf(snapshot: AgentProjectSnapshot) {
   return {
     trackCount: listProjectTrackIds(viewOf(snapshot)).length,
     clipCount: clips.length,
-    compositionLengthBars: Math.ceil(endBeat / absoluteUnitsPerBar - 1e-9),
+    // The file of a loop at the end may be a few samples longer than its bars.
+    compositionLengthBars: Math.ceil(endBeat / absoluteUnitsPerBar - 0.01),
   };
 }
 
