@@ -1,15 +1,18 @@
-import { newSoundRing, renewals, type SoundRing, soundAt, writtenFrames } from "../live/soundRing.ts";
+import { claimSound, newSoundRing, renewals, type SoundRing, soundAt, writtenFrames } from "../live/soundRing.ts";
 import { logError } from "../log.ts";
 import type { InputChange } from "./cardProcessor.ts";
 import { collectGarbage } from "./collectGarbage.ts";
 import { findSameSound } from "./sameSound.ts";
 
-/** Soon enough for a clock that is faster by a 2000th. */
-const FIRST_MS = 10_000;
+/**
+ * Two clocks differ by up to a 5000th, and a new stream has room for some 9 ms, so that this is soon enough. Many takes
+ * are over by then.
+ */
+const FIRST_MS = 30_000;
 /** A stream with less sound waiting in it, as a part of a buffer, has room for as long again as it has been open. */
-const MIN_LEAD = 1 / 4;
+const MIN_LEAD = 1 / 8;
 
-/** In silence or in a steady tone, no place can be told from another. A new stream finds out first how late sound may come. */
+/** In a steady tone, no place can be told from another. A new stream finds out first how late sound may come. */
 const TRIES = 10;
 const TRY_MS = 1000;
 
@@ -41,7 +44,6 @@ export async function openFresh(
 ): Promise<() => void> {
   // Whatever is kept here stays open.
   const sources: (Source | null)[] = [await connect(0), null];
-  const newer = newSoundRing();
   let place = 0;
   let openedMs = performance.now();
   let isClosed = false;
@@ -54,14 +56,14 @@ export async function openFresh(
     setTimeout(collectGarbage, 100);
   };
   const minLead = MIN_LEAD * inputFrames;
-  /** How far ahead the newer stream is. It takes over if that is enough. */
-  const compare = async (start: number): Promise<number> => {
+  /** How far ahead the newer stream is, as far as that can be told. It takes over if that is enough. */
+  const compare = async (newer: SoundRing): Promise<number> => {
     const before = renewals(ring);
-    let lead = Number.POSITIVE_INFINITY;
+    let lead = 0;
     for (let tries = 0; ; tries++) {
       await pause();
       if (isClosed || renewals(ring) > before || tries === TRIES) return lead;
-      const found = findSameSound(ring, newer, start);
+      const found = findSameSound(ring, newer);
       if (!found) continue;
       lead = found.lead;
       if (lead < minLead) return lead;
@@ -77,13 +79,14 @@ export async function openFresh(
       end(next);
       return;
     }
-    const [start, before] = [writtenFrames(newer), renewals(ring)];
+    const newer = newSoundRing();
     tell({ newer });
-    const lead = await compare(start);
+    const lead = await compare(newer);
     if (isClosed) return;
     const now = performance.now();
     const nextMs = (now - openedMs) * Math.min(1, minLead / Math.max(1, lead));
-    if (renewals(ring) > before) [place, openedMs] = [next, now];
+    // On a busy machine it may still be about to take over.
+    if (!claimSound(newer)) [place, openedMs] = [next, now];
     tell({ newer: null });
     end(1 - place);
     return Math.max(FIRST_MS, nextMs);

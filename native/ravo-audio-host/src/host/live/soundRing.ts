@@ -25,7 +25,9 @@ const LACKING = 6;
 const CARD_GAPS = 7;
 /** How often a new stream of the same sound has taken over from the one before. */
 const RENEWALS = 8;
-const COUNTERS = 9;
+/** 1 once it is decided what becomes of the sound. */
+const CLAIMED = 9;
+const COUNTERS = 10;
 
 export function newSoundRing(): SoundRing {
   const channel = () => new Float32Array(new SharedArrayBuffer(RING_FRAMES * Float32Array.BYTES_PER_ELEMENT));
@@ -125,6 +127,11 @@ export function noteRenewal({ counters }: SoundRing): void {
 
 export function renewals({ counters }: SoundRing): number {
   return Atomics.load(counters, RENEWALS);
+}
+
+/** True for the first who asks, whichever thread that is. */
+export function claimSound({ counters }: SoundRing): boolean {
+  return Atomics.exchange(counters, CLAIMED, 1) === 0;
 }
 
 export function noteUnderrun({ counters }: SoundRing): void {
