@@ -16,6 +16,7 @@ import {
   cutToSongStart,
   deleteClip,
   duplicateClip,
+  EARLIEST_HIT_SECONDS,
   endOfClips,
   findPastePlace,
   isOnGrid,
@@ -34,8 +35,11 @@ import { runWaitingAudioClipEdits } from "./AudioClipEditQueue.ts";
 import { clipsPickedWith, pickClips } from "./clipGroup.ts";
 import { type ClipCopy, planClipCopies } from "./planClipCopies.ts";
 
-/** Files of loops are a touch longer or shorter than their beats. Nobody hears a copy begin over so much of an end. */
-const TOUCH_BEATS = 0.05;
+/**
+ * Files of loops are a touch longer or shorter than their beats, and MP3 files end with some silence. A copy may begin over
+ * as much of an end as one with an early first hit does.
+ */
+const touchBeats = (): number => (EARLIEST_HIT_SECONDS * getAppView().activeCompositionSettings.tempo) / 60;
 
 interface CopiedGroup {
   /** The one that the clipboard shows: as long as it does, the others are copied, too. */
@@ -171,12 +175,13 @@ function wayInTime(clips: Parameters<typeof startOfClips>[0], place: number): nu
   // What was cut comes back to its own place.
   if (place === start) return 0;
   const nearest = Math.round(place);
-  const beat = keepToBeats(clips) && Math.abs(place - nearest) < TOUCH_BEATS ? nearest : place;
+  const isBeside = !isOnGrid(place) && Math.abs(place - nearest) < touchBeats();
+  const beat = isBeside && keepToBeats(clips) ? nearest : place;
   const starts = clips.map(({ startBeat }) => startBeat);
   const onGrid = starts.filter(isOnGrid);
   // An early first hit would only cut the take's end.
   if (!isOnGrid(beat)) return inStep(beat - Math.min(...starts), clips);
-  return beat - (onGrid.length > 0 && Math.min(...onGrid) > start ? Math.floor(start + TOUCH_BEATS) : start);
+  return beat - (onGrid.length > 0 && Math.min(...onGrid) > start ? Math.floor(start + touchBeats()) : start);
 }
 
 /** How much further they go to where there is room for all. */
@@ -194,7 +199,7 @@ function wayToRoomInTime(beat: number, copies: Parameters<typeof beatsToRoomInTi
 }
 
 const inStep = (way: number, clips: Parameters<typeof startOfClips>[0]): number =>
-  isOnGrid(way) || !keepToBeats(clips) ? way : Math.ceil(way - TOUCH_BEATS);
+  isOnGrid(way) || !keepToBeats(clips) ? way : Math.ceil(way - touchBeats());
 
 /**
  * Notes do, and so do hits that were laid on the beats. Other sounds follow each other without a gap, as loops of another
@@ -204,7 +209,7 @@ function keepToBeats(clips: Parameters<typeof startOfClips>[0]): boolean {
   if (clips.some(({ asset }) => !asset)) return true;
   const starts = clips.map(({ startBeat }) => startBeat);
   const first = Math.min(...starts);
-  const later = starts.filter((start) => start > first + TOUCH_BEATS);
+  const later = starts.filter((start) => start > first + touchBeats());
   return later.filter(isOnGrid).length > later.length / 2;
 }
 

@@ -440,6 +440,7 @@ test("loops of another tempo are repeated together without a gap", async () => {
 
 test.each([
   ["a loop whose file is a touch too long, with notes", { loop: [24, 4.00002], notes: [24, 4] }],
+  ["an MP3 file that ends with some silence, with notes", { loop: [24, 4.15], notes: [24, 4] }],
   ["the copy of one that is a touch too short, with notes", { loop: [3.99998, 3.99998], notes: [4, 4] }],
   ["a loop, notes, and a voice that came in early", { loop: [8, 4.00002], notes: [8, 4], voice: [7.9, 2] }],
   ["hits on the beats, of which the last ends between them", { kick: [0, 0.9], snare: [1, 0.5], kick2: [3, 0.4] }],
