@@ -15,6 +15,7 @@ import type { LocalModel } from "../serviceSettings.ts";
 import type { ProviderKeys } from "../settings/providerKeys.ts";
 import type { UserSettings } from "../settings/userSettings.ts";
 import { presetChoice } from "./modelPresets.ts";
+import { patientFetch } from "./patientFetch.ts";
 import { SOUNDS_THAT_FIT } from "./soundsThatFit.ts";
 
 /** What a request to the agent says about the model: one by name, or a preset, or nothing. */
@@ -152,7 +153,7 @@ const WHOLE_ADDRESS = "such as http://127.0.0.1:8080/v1.";
 const askOwnServer =
   (baseUrl: string, model?: string): typeof fetch =>
   async (...request) => {
-    const answer = await fetch(...request);
+    const answer = await patientFetch(...request);
     const { status } = answer;
     // The chat shows texts of up to 200 characters, and names can be long.
     const reason =
