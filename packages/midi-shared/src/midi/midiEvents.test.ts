@@ -49,7 +49,8 @@ function eventsOfParser(events: MidiEvent[]) {
     return { ...event, ticks };
   });
   const programs = timed.filter((event) => event.type === "programChange");
-  const firstPrograms = Map.groupBy(programs, ({ channel }) => channel);
+  const firstNote = (ofChannel: number) =>
+    timed.findIndex((event) => event.type === "noteOn" && event.channel === ofChannel);
   return {
     notes: timed
       .filter((event) => event.type === "noteOn" || event.type === "noteOff")
@@ -59,7 +60,13 @@ function eventsOfParser(events: MidiEvent[]) {
         type === "noteOn" ? velocity : 0,
       ]),
     channels: [...new Set(timed.flatMap((event) => ("channel" in event ? event.channel : [])))],
-    programs: Array.from(firstPrograms, ([channel, [first]]) => [channel, first?.programNumber]),
+    programs: Array.from(
+      Map.groupBy(programs, ({ channel }) => channel),
+      ([channel, asked]) => {
+        const heard = asked.findLast((event) => timed.indexOf(event) < firstNote(channel)) ?? asked[0];
+        return [channel, heard?.programNumber];
+      },
+    ),
     tempos: timed.filter((event) => event.type === "setTempo").map((event) => [event.ticks, event.microsecondsPerBeat]),
   };
 }
