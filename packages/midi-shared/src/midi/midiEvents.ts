@@ -14,6 +14,8 @@ interface MidiFileContent {
 export interface MidiTrack {
   /** The first name that the track gives itself, in whatever encoding. */
   readonly name: Uint8Array | undefined;
+  /** Absent when the track names none. A large score needs several, and each has channels of its own. */
+  readonly port: number | undefined;
   /** Those that play or control anything. */
   readonly channels: ReadonlySet<number>;
   /** What each channel that asks for a program plays its first note with. The first one, where it has no notes here. */
@@ -94,6 +96,7 @@ const GM2_DRUMS = 120;
 const TEXT = 0x01;
 const TRACK_NAME = 0x03;
 const LYRICS = 0x05;
+const PORT = 0x21;
 /** An “@” begins what a karaoke file says about itself. */
 const KARAOKE_MARK = 0x40;
 const END_OF_TRACK = 0x2f;
@@ -158,6 +161,7 @@ function readChunk(file: ByteReader): { id: string; data: Uint8Array } {
 
 function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
   let name: Uint8Array | undefined;
+  let port: number | undefined;
   const channels = new Set<number>();
   const programs = new Map<number, number>();
   const drumChannels = new Set<number>();
@@ -192,6 +196,7 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
       const type = chunk.byte();
       const data = chunk.take(chunk.variableLength());
       if (type === TRACK_NAME) name ??= data;
+      if (type === PORT) port ??= data[0];
       hasLyrics ||= type === LYRICS || (type === TEXT && data[0] === KARAOKE_MARK);
       if (type === TEMPO) tempos.push(tempoEvent(ticks, data));
       if (type === METER) meters.push(meterEvent(ticks, data));
@@ -264,7 +269,7 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
     drumBanks,
     isXg,
   };
-  return { track: { name, channels, programs, ...used, endTicks: ticks, notes, tempos, meters }, ended };
+  return { track: { name, port, channels, programs, ...used, endTicks: ticks, notes, tempos, meters }, ended };
 }
 
 /** A message in the language of GS or XG that gives a channel a drum kit. */

@@ -166,6 +166,17 @@ describe("a part", () => {
     ]);
   });
 
+  test("plays the program of its channel on its own port", () => {
+    const port = (number: number): [number, ...number[]] => [0, 0xff, 0x21, 1, number];
+    const tracks = [
+      track(port(0), program(68), ...note(0, 480, 72)),
+      track(port(1), program(46), ...note(0, 480, 60)),
+      track(port(1), ...note(0, 480, 48)),
+    ];
+    const instruments = partsOf(midiBytes(tracks)).map(({ instrument }) => instrument);
+    expect(instruments).toEqual(["Oboe", "Orchestral Harp", "Orchestral Harp"]);
+  });
+
   test("is an instrument where a track plays several", () => {
     const programs = [program(0, 1), program(33, 2), program(0, 3), program(0, 10)];
     const song = track(trackName("Song"), ...programs, ...[2, 10, 3, 1].flatMap((one) => note(0, 480, 36, 100, one)));

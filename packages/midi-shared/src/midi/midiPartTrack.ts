@@ -36,12 +36,15 @@ const LEAST_SHARE_OF_CUT_NOTES = 0.02;
  */
 export function partEventGroups(format: number, tracks: readonly MidiTrack[]): PartEvents[] {
   // Others on its channel may name it, as with the two hands of a piano.
-  const programOf = (channel: number) => tracks.find(({ programs }) => programs.has(channel))?.programs.get(channel);
+  const programOf = (channel: number, port?: number) => {
+    const isOnPort = (track: MidiTrack) => port === undefined || (track.port ?? port) === port;
+    return tracks.find((track) => track.programs.has(channel) && isOnPort(track))?.programs.get(channel);
+  };
   const drums = drumChannels(tracks);
   if (format !== 0) {
     // Some files name all sounds in a track of their own.
     const isSetUpApart = tracks.some(({ programs, notes }) => programs.size > 1 && notes.keys.length === 0);
-    return tracks.flatMap(({ name, channels, programs, notes, endTicks }): PartEvents[] => {
+    return tracks.flatMap(({ name, port, channels, programs, notes, endTicks }): PartEvents[] => {
       // A keyboard that can bend each note by itself plays every one on another channel, the drums' among them.
       if (programs.size === 0 && !isSetUpApart && playsOnMany(notes) && !strikesDrumsTogether(notes)) {
         return [{ name, program: undefined, notes: [notes], endTicks, channels, percussion: false }];
@@ -49,7 +52,7 @@ export function partEventGroups(format: number, tracks: readonly MidiTrack[]): P
       const [firstProgram] = programs.values();
       // A bass or a guitar beside the drums says nothing of their kit.
       const usualProgram = (channel: number) => (drums.has(channel) ? undefined : firstProgram);
-      const program = (channel: number) => programs.get(channel) ?? programOf(channel) ?? usualProgram(channel);
+      const program = (channel: number) => programs.get(channel) ?? programOf(channel, port) ?? usualProgram(channel);
       const sounds = Map.groupBy(channels, (channel) => (drums.has(channel) ? "percussion" : program(channel)));
       return [...sounds].flatMap(([sound, group]) => {
         const percussion = sound === "percussion";
