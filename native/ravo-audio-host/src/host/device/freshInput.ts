@@ -16,6 +16,8 @@ const MIN_LEAD = 1 / 8;
 const TRIES = 10;
 const TRY_MS = 1000;
 
+/** A microphone that works gives sound several times in this. One that was pulled out just before is still taken for it. */
+const LOOK_MS = 100;
 const LAST_FRAMES = 1024;
 
 interface Source {
@@ -110,12 +112,12 @@ export async function openFresh(
 /** A microphone that is gone gives silence or nothing, and some systems end the whole program when it is opened again. */
 async function isSounding(ring: SoundRing): Promise<boolean> {
   const before = writtenFrames(ring);
-  await pause();
+  await pause(LOOK_MS);
   const now = writtenFrames(ring);
   const last = soundAt(ring, now - LAST_FRAMES, LAST_FRAMES);
   return now !== before && last.some((channel) => channel.some((sample) => sample !== 0));
 }
 
-function pause(): Promise<void> {
-  return new Promise((resolve) => setTimeout(resolve, TRY_MS));
+function pause(ms = TRY_MS): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, ms));
 }
