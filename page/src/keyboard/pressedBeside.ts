@@ -26,7 +26,7 @@ let pressedPopup: Element | null = null;
 /** Tells of a copy that wasn't made: a paste behind it isn't meant for what was copied before. */
 export const refusedCopies = createEventChannel("refused copies");
 
-/** Whether a key isn't meant for the song, since something beside its clips was pressed last. */
+/** Whether a key, or the window's menu, isn't meant for the song, since something beside its clips was pressed last. */
 export function refuseBesideClips(
   id: CommandId,
   target: EventTarget | null,
@@ -55,7 +55,7 @@ export function forgetPressedBeside(): void {
   pressedPopup = null;
 }
 
-/** After a command that a key has run. */
+/** After a command that a key or the window's menu has run. */
 export function goOnFromPressedBeside(id: CommandId): void {
   if (!STAYING.includes(id)) forgetPressedBeside();
 }
