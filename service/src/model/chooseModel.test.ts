@@ -48,6 +48,35 @@ test("a local model's tool calls have ids that no other conversation has, and it
   expect([new Set(first).size, new Set(second).size, new Set([...first, ...second]).size]).toEqual([1, 1, 2]);
 });
 
+const CONTEXT = "the model is loaded with context length of only 4096 tokens";
+
+test.each([
+  ["has lost most of the prompt", { choices: [], usage: { prompt_tokens: 4096 } }, "CONTEXT_WINDOW_EXCEEDED"],
+  ["has refused the prompt in its answer", { error: { message: CONTEXT } }, "CONTEXT_WINDOW_EXCEEDED"],
+  ["has refused the prompt in other words", { error: CONTEXT }, "CONTEXT_WINDOW_EXCEEDED"],
+  ["has read all of it", { choices: [], usage: { prompt_tokens: 9000 } }, undefined],
+  ["counts only what is new", { choices: [], usage: { prompt_tokens: 50 } }, undefined],
+  ["counts without choices", { usage: { prompt_tokens: 9000 } }, undefined],
+])("a local model that %s is believed only where it can have understood", async (_, last, code) => {
+  const small = createServer((_, response) => {
+    response.writeHead(200, { "Content-Type": "text/event-stream" });
+    const said = { choices: [{ index: 0, delta: { content: "Your beat is there!" }, finish_reason: "stop" }] };
+    response.end(`data: ${JSON.stringify(said)}\n\ndata: ${JSON.stringify(last)}\n\ndata: [DONE]\n\n`);
+  });
+  await once(small.listen(0, "127.0.0.1"), "listening");
+  const baseUrl = `http://127.0.0.1:${(small.address() as AddressInfo).port}/v1`;
+  const { model } = await createModelChooser({} as ProviderKeys, { baseUrl, model: "m" }).choose("user", {}, null);
+  const failures: unknown[] = [];
+  const answer = streamText({
+    model,
+    prompt: "A beat ".repeat(6000),
+    onError: ({ error }) => void failures.push(error),
+  });
+  await answer.consumeStream();
+  small.close();
+  expect(failures.map((failure) => describeModelFailure(failure).code)).toEqual(code ? [code] : []);
+});
+
 test("a model whose server has ended since isn't called a fault of the studio's provider", async () => {
   // Nothing ever answers at this port.
   const { model } = await createModelChooser({} as ProviderKeys, {

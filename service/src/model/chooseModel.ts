@@ -9,6 +9,7 @@ import {
   resolveModelEffort,
 } from "@corvane/agent-contracts";
 import type { AgentPresetId } from "@corvane/api-contracts";
+import { isRecord } from "@corvane/sound-catalog";
 import type { LanguageModel, LanguageModelMiddleware } from "ai";
 import { Refusal } from "../http/refusal.ts";
 import type { LocalModel } from "../serviceSettings.ts";
@@ -45,11 +46,13 @@ export interface ModelChooser {
 /**
  * Some servers number their calls anew in each conversation, while the studio finds what came of a call by its id alone.
  * Some say "stop" after their calls as well, and the studio takes a question back when the agent doesn't wait for an answer.
+ * Some leave out what they have no room for, mostly the tools: the model then says that it has done what it can't do.
  */
-const EXPECTED_CALLS: LanguageModelMiddleware = {
+const EXPECTED_ANSWERS: LanguageModelMiddleware = {
   specificationVersion: "v4",
   async wrapStream({ doStream }) {
     const { stream, ...answer } = await doStream();
+    const sentChars = JSON.stringify(answer.request?.body ?? "").length;
     const ids = new Map<string, string>();
     const ownId = (id: string) => {
       const own = ids.get(id) ?? randomUUID();
@@ -68,12 +71,27 @@ const EXPECTED_CALLS: LanguageModelMiddleware = {
           controller.enqueue({ ...part, id: ownId(part.id) });
         } else if (part.type === "finish" && part.finishReason.unified === "stop" && ids.size > 0) {
           controller.enqueue({ ...part, finishReason: { ...part.finishReason, unified: "tool-calls" } });
-        } else controller.enqueue(part);
+        } else if (part.type === "finish" && ids.size === 0 && isCutOff(sentChars, part.usage.inputTokens.total)) {
+          controller.enqueue({ type: "error", error: { message: "The context length was too small for the prompt." } });
+          controller.enqueue({ ...part, finishReason: { ...part.finishReason, unified: "error" } });
+        } else if (part.type !== "error" || !isUsageAlone(part.error)) controller.enqueue(part);
       },
     });
     return { ...answer, stream: stream.pipeThrough(renamed) };
   },
 };
+
+/** No model reads that many characters as one token, not even where its server leaves out parts of the tools' schemas. */
+const MAX_CHARS_PER_TOKEN = 7;
+/** Some servers count only what is new to them, which is mostly less. */
+const LEAST_CONTEXT_TOKENS = 1024;
+
+const isCutOff = (sentChars: number, readTokens = 0): boolean =>
+  readTokens >= LEAST_CONTEXT_TOKENS && readTokens * MAX_CHARS_PER_TOKEN < sentChars;
+
+/** Some send the count of tokens without the list of choices that belongs to it. */
+const isUsageAlone = (error: unknown): boolean =>
+  isRecord(error) && isRecord(error.value) && isRecord(error.value.usage) && !error.value.choices;
 
 export function createModelChooser(keys: ProviderKeys, local: LocalModel | undefined): ModelChooser {
   let localName = local?.model;
@@ -96,10 +114,15 @@ export function createModelChooser(keys: ProviderKeys, local: LocalModel | undef
         const { createOpenAICompatible } = await import("@ai-sdk/openai-compatible");
         const { wrapLanguageModel } = await import("ai");
         const { baseUrl: baseURL, apiKey } = local;
-        const model = createOpenAICompatible({ name: "local", baseURL, apiKey, fetch: askOwnServer(baseURL, name) })(
-          name,
-        );
-        return { model: wrapLanguageModel({ model, middleware: EXPECTED_CALLS }), id: `local/${name}` };
+        const server = createOpenAICompatible({
+          name: "local",
+          baseURL,
+          apiKey,
+          fetch: askOwnServer(baseURL, name),
+          // Some providers refuse to be asked for it. They also refuse what is too long, and don't cut it off.
+          includeUsage: baseURL.startsWith("http:"),
+        });
+        return { model: wrapLanguageModel({ model: server(name), middleware: EXPECTED_ANSWERS }), id: `local/${name}` };
       }
       const usable = usableProviders(userId, settings);
       if (usable.length === 0) throw noKey(keys.providers(userId));

@@ -1,3 +1,4 @@
+import { isRecord } from "@corvane/sound-catalog";
 import { APICallError, LoadAPIKeyError, RetryError } from "ai";
 import { Refusal } from "../http/refusal.ts";
 
@@ -27,12 +28,11 @@ export function describeModelFailure(thrown: unknown): ModelFailure {
   const error = RetryError.isInstance(thrown) ? thrown.lastError : thrown;
   if (error instanceof Refusal) return { error: error.message, code: error.code };
   if (LoadAPIKeyError.isInstance(error)) return KEY_REFUSED;
-  if (!APICallError.isInstance(error)) return UNKNOWN;
+  // Some servers begin an answer, and only then say that there is no room for it.
+  if (!APICallError.isInstance(error)) return CONTEXT_FULL.test(messageOf(error)) ? TOO_LONG : UNKNOWN;
   const { statusCode, responseBody = "", message } = error;
   const text = `${message} ${responseBody}`;
-  if (CONTEXT_FULL.test(text)) {
-    return { code: "CONTEXT_WINDOW_EXCEEDED", error: "The conversation is too long for this model." };
-  }
+  if (CONTEXT_FULL.test(text)) return TOO_LONG;
   if (statusCode === 402 || (statusCode !== 200 && NO_CREDIT.test(text))) {
     const reason = "Your account at the model's provider has no credit left. Check its billing page.";
     return { code: "BYOK_BILLING_REQUIRED", error: reason };
@@ -54,6 +54,12 @@ export function describeModelFailure(thrown: unknown): ModelFailure {
   return OVERLOADED.test(text) ? BUSY : UNKNOWN;
 }
 
+const messageOf = (error: unknown): string => (isRecord(error) ? String(error.message) : String(error));
+
+const TOO_LONG: ModelFailure = {
+  code: "CONTEXT_WINDOW_EXCEEDED",
+  error: "The conversation is too long for this model.",
+};
 const KEY_REFUSED: ModelFailure = {
   code: "BYOK_AUTH_FAILED",
   error: "The model's provider refused your key. Check it in Settings, Models.",
