@@ -69,7 +69,12 @@ test.each([
   const failures: unknown[] = [];
   const answer = streamText({
     model,
-    prompt: "A beat ".repeat(6000),
+    prompt: [
+      { role: "user", content: "A beat ".repeat(6000) },
+      // Its server leaves out what it thought before.
+      { role: "assistant", content: [{ type: "reasoning", text: "Hm. ".repeat(20_000) }] },
+      { role: "user", content: "Louder" },
+    ],
     onError: ({ error }) => void failures.push(error),
   });
   await answer.consumeStream();

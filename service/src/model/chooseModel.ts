@@ -52,7 +52,7 @@ const EXPECTED_ANSWERS: LanguageModelMiddleware = {
   specificationVersion: "v4",
   async wrapStream({ doStream }) {
     const { stream, ...answer } = await doStream();
-    const sentChars = JSON.stringify(answer.request?.body ?? "").length;
+    const sentChars = JSON.stringify(answer.request?.body ?? "", withoutThoughts).length;
     const ids = new Map<string, string>();
     const ownId = (id: string) => {
       const own = ids.get(id) ?? randomUUID();
@@ -80,6 +80,9 @@ const EXPECTED_ANSWERS: LanguageModelMiddleware = {
     return { ...answer, stream: stream.pipeThrough(renamed) };
   },
 };
+
+/** What a model has thought before is sent along, but servers mostly leave it out, however much room there is. */
+const withoutThoughts = (key: string, value: unknown) => (key === "reasoning_content" ? undefined : value);
 
 /** No model reads that many characters as one token, not even where its server leaves out parts of the tools' schemas. */
 const MAX_CHARS_PER_TOKEN = 7;
