@@ -696,12 +696,12 @@ function makingOf(part: Part, world: World, isKnownPart: boolean): Deed {
       isAt(kept.at, source.at) && part.trackId === source.trackId && part.direction === source.direction;
     if (!isKnownPart && !isInPlace) continue;
     const isHidden = all.every(
-      (part) =>
-        part.root !== source.root ||
-        !part.isThere ||
-        isEmpty(part) ||
-        isUpTo(kept.end, part.start) ||
-        isUpTo(part.end, kept.start),
+      (other) =>
+        other.root !== source.root ||
+        !other.isThere ||
+        isEmpty(other) ||
+        isUpTo(kept.end, other.start) ||
+        isUpTo(other.end, kept.start),
     );
     if (isHidden) return { ...about([source]), kind: "kept", part: kept };
   }
