@@ -133,7 +133,7 @@ function TakesGroup() {
       />
       <SettingsToggleRow
         title="Quantize on record"
-        description="Snap recorded notes to the current grid."
+        description="Snap recorded notes that are nearly on the current grid. Quantize, above the piano roll, snaps the others, too."
         enabled={quantizeRecording}
         onChange={(isOn) => updateUserSettings({ quantize_recording: isOn })}
       />
