@@ -1,7 +1,8 @@
 import { drawArrangement } from "./drawArrangement.ts";
 import type { SitePage } from "./sitePage.ts";
 
-const keys = (...names: string[]): string => names.map((name) => `<kbd>${name}</kbd>`).join("");
+const keys = (...names: string[]): string =>
+  names.map((name) => `<kbd>${name === "Ctrl" ? "Ctrl/⌘" : name}</kbd>`).join("");
 
 const SECTIONS: readonly { readonly title: string; readonly text: string }[] = [
   {
@@ -22,7 +23,8 @@ const SECTIONS: readonly { readonly title: string; readonly text: string }[] = [
     text: `<p>${keys("Ctrl", "D")} copies what is selected to the place right after it, where a clip’s copy replaces what
       is there. To take it elsewhere, press ${keys("Ctrl", "C")}, click where it should go, in a track’s lane or among the
       notes, and press ${keys("Ctrl", "V")}. ${keys("Ctrl", "Z")} takes back your last step, and only yours: what the agent
-      has done since stays.</p>
+      has done since stays. Once you have opened another project or closed the studio, your steps can’t be taken back: to
+      keep a version, choose <b>Duplicate</b> in the project’s menu in the sidebar.</p>
       <p>To select several clips, hold ${keys("Shift")} and click each of them. Drag one, and all come along: so you make
       room for another verse.</p>`,
   },
@@ -47,6 +49,8 @@ const SECTIONS: readonly { readonly title: string; readonly text: string }[] = [
     text: `<p>Press the <b>R</b> of a track, then the round button at the top. An audio track records sound, such as a voice
       or a guitar, from the input that is chosen in Settings, Recording: <b>New track</b> adds one. Any other track records
       notes, from a MIDI keyboard or your letter keys.</p>
+      <p>You don’t hear your voice or guitar through the studio while you record it: switch on the direct monitoring of
+      your sound card.</p>
       <p>${keys("A")} to ${keys("L")} are the white keys of a piano, and the row above has the black ones. ${keys("Z")} takes
       them an octave down, ${keys("X")} up. For drums, press ${keys("Z")} once: then ${keys("A")} is the kick, and
       ${keys("S")} the snare.</p>`,
