@@ -18,6 +18,7 @@ import type { UserSettings } from "../settings/userSettings.ts";
 import { presetChoice } from "./modelPresets.ts";
 import { patientFetch } from "./patientFetch.ts";
 import { SOUNDS_THAT_FIT } from "./soundsThatFit.ts";
+import { takingTurns } from "./takingTurns.ts";
 
 /** What a request to the agent says about the model: one by name, or a preset, or nothing. */
 interface ModelWish {
@@ -48,8 +49,9 @@ export interface ModelChooser {
  * Some say "stop" after their calls as well, and the studio takes a question back when the agent doesn't wait for an answer.
  * Some leave out what they have no room for, mostly the tools: the model then says that it has done what it can't do.
  */
-const EXPECTED_ANSWERS: LanguageModelMiddleware = {
+const OWN_SERVER: LanguageModelMiddleware = {
   specificationVersion: "v4",
+  transformParams: async ({ params }) => ({ ...params, prompt: takingTurns(params.prompt) }),
   async wrapStream({ doStream }) {
     const { stream, ...answer } = await doStream();
     const sentChars = JSON.stringify(answer.request?.body ?? "", withoutThoughts).length;
@@ -125,7 +127,7 @@ export function createModelChooser(keys: ProviderKeys, local: LocalModel | undef
           // Some providers refuse to be asked for it. They also refuse what is too long, and don't cut it off.
           includeUsage: baseURL.startsWith("http:"),
         });
-        return { model: wrapLanguageModel({ model: server(name), middleware: EXPECTED_ANSWERS }), id: `local/${name}` };
+        return { model: wrapLanguageModel({ model: server(name), middleware: OWN_SERVER }), id: `local/${name}` };
       }
       const usable = usableProviders(userId, settings);
       if (usable.length === 0) throw noKey(keys.providers(userId));

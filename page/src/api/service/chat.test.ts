@@ -222,7 +222,7 @@ it("condenses a long conversation before the model's limit, and says so", async 
   expect(again.answer.headers.get("x-ravo-context-compacted")).toBeNull();
   const { messages: sent } = (await model.requests()).at(-1)!;
   expect(JSON.stringify(sent[1])).toContain("Summary of the conversation so far");
-  expect(sent.length).toBeLessThan(10);
+  expect(sent.filter(({ role }) => role === "user").length).toBeLessThan(10);
 });
 
 it("keeps all that was written in a chat which it has condensed, and condenses that once, also over a restart", async () => {
