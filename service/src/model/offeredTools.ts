@@ -30,6 +30,9 @@ const toolsFor = (features: AgentToolFeatures): ToolSet =>
     }),
   );
 
+/** Some servers write a grammar from the tools' schemas, and refuse every question when it repeats anything more often. */
+const MAX_TOLD_LENGTH = 1000;
+
 /** Every tool that a chat may have used. */
 export const ALL_TOOLS = toolsFor(ALL_FEATURES);
 const WITHOUT_AUDIO_FILES = toolsFor({ ...ALL_FEATURES, audioAttachments: false });
@@ -55,6 +58,7 @@ function modelFormOf(
     // The page checks them, and takes a track's name for its id.
     override: ({ jsonSchema }) => {
       delete jsonSchema.pattern;
+      if (Number(jsonSchema.maxLength) > MAX_TOLD_LENGTH) delete jsonSchema.maxLength;
     },
   }) as ObjectSchema;
   const forms = schema.anyOf ?? schema.oneOf;
