@@ -48,6 +48,21 @@ test("a local model's tool calls have ids that no other conversation has, and it
   expect([new Set(first).size, new Set(second).size, new Set([...first, ...second]).size]).toEqual([1, 1, 2]);
 });
 
+test("a server's first model is asked that can talk, and who has one without tools is told where another is named", async () => {
+  const names = ["nomic-embed-text", "gemma", "qwen"];
+  const library = createServer(({ url }, response) => {
+    if (url?.endsWith("/models")) return void response.end(JSON.stringify({ data: names.map((id) => ({ id })) }));
+    response.writeHead(400).end('{"error":{"message":"library/gemma does not support tools"}}');
+  });
+  await once(library.listen(0, "127.0.0.1"), "listening");
+  const baseUrl = `http://127.0.0.1:${(library.address() as AddressInfo).port}/v1`;
+  const { model } = await createModelChooser({} as ProviderKeys, { baseUrl }).choose("user", {}, null);
+  let failure: unknown;
+  await streamText({ model, prompt: "Play", onError: ({ error }) => (failure = error) }).consumeStream();
+  library.close();
+  expect(describeModelFailure(failure).error).toMatch(/“gemma” can't use .* RAVO_MODEL/);
+});
+
 const CONTEXT = "the model is loaded with context length of only 4096 tokens";
 
 test.each([

@@ -17,6 +17,7 @@ import type { ProviderKeys } from "../settings/providerKeys.ts";
 import type { UserSettings } from "../settings/userSettings.ts";
 import { presetChoice } from "./modelPresets.ts";
 import { patientFetch } from "./patientFetch.ts";
+import { NO_TOOLS } from "./providerErrors.ts";
 import { SOUNDS_THAT_FIT } from "./soundsThatFit.ts";
 import { takingTurns } from "./takingTurns.ts";
 
@@ -189,7 +190,9 @@ const askOwnServer =
         ? `The model's server at ${baseUrl} refused the key. Start the studio with the right one in RAVO_MODEL_API_KEY.`
         : status === 404 && model
           ? `${baseUrl} has no model “${model}”. Start again with another RAVO_MODEL, or with the whole address, ${WHOLE_ADDRESS}`
-          : null;
+          : status === 400 && model && NO_TOOLS.test(await answer.clone().text())
+            ? `“${model}” can't use the studio's tools. Start the studio with another model in RAVO_MODEL.`
+            : null;
     if (reason) throw new Refusal(400, "MODEL_UNREACHABLE", reason);
     return answer;
   };
@@ -201,7 +204,8 @@ async function firstListedModel({ baseUrl, apiKey }: LocalModel): Promise<string
       signal: AbortSignal.timeout(10_000),
     });
     const { data } = (await answer.json()) as { data: { id: string }[] };
-    return data[0].id;
+    // Those only make texts comparable.
+    return (data.find(({ id }) => !/embed/i.test(id)) ?? data[0]).id;
   } catch (error) {
     if (error instanceof Refusal) throw error;
     const remedy = `Check that its server runs and has a model, and that this is its whole address, ${WHOLE_ADDRESS}`;
