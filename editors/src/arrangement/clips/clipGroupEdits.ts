@@ -1,5 +1,6 @@
 // What is done to a clip is done to all that are picked with it, as one step to undo.
 
+import { resolveMeter } from "@corvane/midi-shared";
 import {
   type ArrangementCursor,
   batchAppViewUpdates,
@@ -11,12 +12,12 @@ import {
 import { requireAcceptedChange, submitProjectOps } from "@corvane/page/project/core";
 import {
   beatsToRoomFor,
-  beatsToRoomInTime,
   cutClip,
   cutToSongStart,
   deleteClip,
   duplicateClip,
   EARLIEST_HIT_SECONDS,
+  earlyBeats,
   endOfClips,
   findPastePlace,
   isOnGrid,
@@ -34,12 +35,6 @@ import { type ClipRecord, isAudioTrack } from "@corvane/project-ops";
 import { runWaitingAudioClipEdits } from "./AudioClipEditQueue.ts";
 import { clipsPickedWith, pickClips } from "./clipGroup.ts";
 import { type ClipCopy, planClipCopies } from "./planClipCopies.ts";
-
-/**
- * Files of loops are a touch longer or shorter than their beats, and MP3 files end with some silence. A copy may begin over
- * as much of an end as one with an early first hit does.
- */
-const touchBeats = (): number => (EARLIEST_HIT_SECONDS * getAppView().activeCompositionSettings.tempo) / 60;
 
 interface CopiedGroup {
   /** The one that the clipboard shows: as long as it does, the others are copied, too. */
@@ -149,8 +144,7 @@ export async function pasteClips(place: PastePlace = {}): Promise<void> {
     const where = `“${tracks.get(misfit.trackId)!.name}”, ${misfit.asset ? "a MIDI" : "an audio"} track`;
     throw new Error(`${what} can't be pasted on ${where}. Paste these clips further up or down.`);
   }
-  const copies = placed.map((copy, index) => ({ source: copied[index]!, placed: copy }));
-  const wayToRoom = isPointedAt ? 0 : wayToRoomInTime(startBeat, copies);
+  const wayToRoom = isPointedAt ? 0 : wayToRoomInTime(copied, placed);
   await placeCopies(
     clips.map(({ id, copied }, index) => {
       const startBeat = placed[index]!.startBeat + wayToRoom;
@@ -165,52 +159,70 @@ export async function pasteClips(place: PastePlace = {}): Promise<void> {
   );
 }
 
-/**
- * How far copies go, for the earliest to begin at that beat. They keep their distance to the beats: a section that begins
- * with what was recorded into it between them, or that goes behind a take, which ends anywhere, would lie beside them with
- * all of its notes.
- */
-function wayInTime(clips: Parameters<typeof startOfClips>[0], place: number): number {
+type GroupedClips = readonly Pick<ClipRecord, "startBeat" | "lengthBeats" | "asset" | "audioState">[];
+
+/** How far copies go, for the earliest to be in time at that beat. */
+function wayInTime(clips: GroupedClips, place: number): number {
   const start = startOfClips(clips);
-  // What was cut comes back to its own place.
-  if (place === start) return 0;
-  const nearest = Math.round(place);
-  const isBeside = !isOnGrid(place) && Math.abs(place - nearest) < touchBeats();
-  const beat = isBeside && keepToBeats(clips) ? nearest : place;
+  const way = place - start;
+  if (isOnGrid(place) && areLoops(clips)) return way;
   const starts = clips.map(({ startBeat }) => startBeat);
   const onGrid = starts.filter(isOnGrid);
-  // An early first hit would only cut the take's end.
-  if (!isOnGrid(beat)) return inStep(beat - Math.min(...starts), clips);
-  return beat - (onGrid.length > 0 && Math.min(...onGrid) > start ? Math.floor(start + touchBeats()) : start);
+  // What was recorded between the beats, before the first notes, may begin just before half a beat.
+  const isBeside = onGrid.length > 0 && Math.min(...onGrid) > start;
+  const wayInStep = isBeside ? byBeats(way) : inStep(way, clips);
+  // Behind takes that end anywhere, an early first hit would only cut their end.
+  return isOnGrid(wayInStep) ? wayInStep : place - Math.min(...starts);
 }
 
-/** How much further they go to where there is room for all. */
-function wayToRoomInTime(beat: number, copies: Parameters<typeof beatsToRoomInTime>[1]): number {
-  const way = inStep(
-    beatsToRoomInTime(beat, copies),
-    copies.map(({ source }) => source),
-  );
+/** How much further they go to where there is room for all. Early first hits come over the end of what lies there. */
+function wayToRoomInTime(sources: GroupedClips, placed: Parameters<typeof beatsToRoomFor>[0]): number {
+  const inTime = placed.map((copy, index) => ({ ...copy, startBeat: copy.startBeat + earlyBeats(sources[index]!) }));
+  const way = inStep(beatsToRoomFor(inTime), sources);
   if (way === 0) return 0;
-  const further = copies.map(({ source, placed }) => ({
-    source,
-    placed: { ...placed, startBeat: placed.startBeat + way },
-  }));
-  return way + wayToRoomInTime(beat + way, further);
+  const further = placed.map((copy) => ({ ...copy, startBeat: copy.startBeat + way }));
+  return way + wayToRoomInTime(sources, further);
 }
-
-const inStep = (way: number, clips: Parameters<typeof startOfClips>[0]): number =>
-  isOnGrid(way) || !keepToBeats(clips) ? way : Math.ceil(way - touchBeats());
 
 /**
- * Notes do, and so do hits that were laid on the beats. Other sounds follow each other without a gap, as loops of another
- * tempo should: in a row of them, few begin on a beat.
+ * Clips that keep to the beats go by whole ones: a section that begins or ends with what was recorded between them would
+ * lie beside them with all that is in time.
  */
-function keepToBeats(clips: Parameters<typeof startOfClips>[0]): boolean {
-  if (clips.some(({ asset }) => !asset)) return true;
+function inStep(way: number, clips: GroupedClips): number {
+  if (isOnGrid(way)) return way;
+  const wayByBeats = byBeats(way);
+  return areLoops(clips) && way < wayByBeats - SAME_PLACE_BEATS ? way : wayByBeats;
+}
+
+/**
+ * Files of loops are a touch longer or shorter than their beats, and MP3 files end with some silence. A copy may begin over
+ * as much of an end as one with an early first hit does.
+ */
+const touchBeats = (): number => (EARLIEST_HIT_SECONDS * getAppView().activeCompositionSettings.tempo) / 60;
+
+function byBeats(way: number): number {
+  const { absoluteUnitPerFeltBeat: beat } = resolveMeter(getActiveTimeSignature(getAppView()));
+  return Math.ceil((way - touchBeats()) / beat) * beat;
+}
+
+/** More than the samples by which loops of a kind differ. */
+const SAME_PLACE_BEATS = 0.01;
+const isSamePlace = (one: number, other: number): boolean => Math.abs(one - other) < SAME_PLACE_BEATS;
+
+/**
+ * Loops of another tempo follow each other without a gap, and so do their copies: in a row of them, few begin on a beat. The
+ * sound that ends last begins with its file, which a take never does, or all end together.
+ */
+function areLoops(clips: GroupedClips): boolean {
   const starts = clips.map(({ startBeat }) => startBeat);
   const first = Math.min(...starts);
   const later = starts.filter((start) => start > first + touchBeats());
-  return later.filter(isOnGrid).length > later.length / 2;
+  const onBeats = later.filter((start) => isSamePlace(start, Math.round(start)));
+  const end = endOfClips(clips);
+  const last = clips.filter((clip) => isSamePlace(endOfClips([clip]), end));
+  const endWithLoop =
+    last.length === clips.length || last.some(({ audioState }) => audioState?.sourceStartSeconds === 0);
+  return clips.every(({ asset }) => asset) && onBeats.length <= later.length / 2 && endWithLoop;
 }
 
 /** Copies take the cursor along at once. What gives way to them is seen with them. */

@@ -46,7 +46,7 @@ export {
   isStray,
 } from "./clips/earlyHit.ts";
 export { ensureEditableClip } from "./clips/ensureEditableClip.ts";
-export { beatsToRoomFor, beatsToRoomInTime, findFreeClipStart } from "./clips/findFreeClipStart.ts";
+export { beatsToRoomFor, findFreeClipStart } from "./clips/findFreeClipStart.ts";
 export {
   goOnWithClip,
   onClipMade,

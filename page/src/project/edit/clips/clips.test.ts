@@ -266,6 +266,13 @@ describe("a copy", () => {
     expect((await pasteClip())?.startBeat).toBe(16);
   });
 
+  it("of a copy of such a sound begins on the beat, too", async () => {
+    await open([pieceOfSound(13, 3.9, 1.3, { sourceStartSeconds: 0, sourceDurationSeconds: 0.65, fadeOutSeconds: 0 })]);
+    selectionStore.getState().copyClipToArrangementClipboard((await duplicateClip(TAKE)).id);
+    setCursor(VOICE, 16);
+    expect((await pasteClip())?.startBeat).toBe(16);
+  });
+
   it("of a hit that was cut out of a loop of another tempo begins on the beat", async () => {
     const hit = (number: number, startBeat: number, sourceStartSeconds: number) =>
       pieceOfSound(number, startBeat, 0.7, { sourceStartSeconds, sourceDurationSeconds: 0.35, fadeOutSeconds: 0 });

@@ -16,7 +16,7 @@ import { requireClip } from "../openEntities.ts";
 import { clipNamesOf, finiteBeat, inActiveMeter, savedTempo, trackClips } from "./clipEditContext.ts";
 import { endOfClips, findClipAt, isInClip, moveCursorToStartOf, readCursorPlace, startOfClips } from "./cursorPlace.ts";
 import { deleteClip } from "./deleteClip.ts";
-import { beatMeantBy, cutToSongStart, earlyBeats, isCutOut, isOnGrid } from "./earlyHit.ts";
+import { cutToSongStart, earlyBeats, isCutOut, isOnGrid } from "./earlyHit.ts";
 import { beatsToRoomInTime } from "./findFreeClipStart.ts";
 import { insertClip } from "./insertClip.ts";
 
@@ -56,15 +56,12 @@ export async function pasteClip(place: PastePlace = {}): Promise<ClipRecord | nu
   // Back where it was cut, on the beat it would lie over the next hit. On another track, it would be late beside itself.
   const isChosen = isPointedAt && !view.arrangementCursor?.isWhereCut;
   const isInPlace = !isChosen && found.startBeat === startOfClips([copied.clip]);
-  const clip =
-    isCutOut(copied.clip) && !isInPlace
-      ? { ...copied.clip, startBeat: beatMeantBy(copied.clip.startBeat, savedTempo()) }
-      : copied.clip;
-  const placed = { ...clip, trackId: found.trackId, startBeat: found.startBeat - earlyBeats(clip) };
-  const wayToRoom = isPointedAt ? 0 : beatsToRoomInTime(found.startBeat, [{ source: clip, placed }]);
+  const { clip } = copied;
+  const early = isCutOut(clip) && !isInPlace ? 0 : earlyBeats(clip);
+  const placed = { ...clip, trackId: found.trackId, startBeat: found.startBeat - early };
   const meter = getActiveTimeSignature(view);
   const ravoscript = reencodeNotes(clip.ravoscript, normalizeHistoryMeter(timeSignature), meter);
-  const startBeat = placed.startBeat + wayToRoom;
+  const startBeat = placed.startBeat + (isPointedAt ? 0 : beatsToRoomInTime(placed, early));
   const copy = cutToSongStart(clip, startBeat, savedTempo());
   return insertCopy(copy, { trackId: found.trackId, startBeat: Math.max(0, startBeat), ravoscript });
 }

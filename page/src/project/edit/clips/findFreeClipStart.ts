@@ -1,7 +1,7 @@
 import { type ClipRecord, finiteOr, MIN_CLIP_LENGTH_BEATS } from "@corvane/project-ops";
 import { trackClips } from "./clipEditContext.ts";
 import { endOfClips } from "./cursorPlace.ts";
-import { earlyBeats, isOnGrid } from "./earlyHit.ts";
+import { isOnGrid } from "./earlyHit.ts";
 
 const MAX_CLIP_BEAT = Number.MAX_SAFE_INTEGER;
 
@@ -51,17 +51,13 @@ export function beatsToRoomFor(clips: readonly PlacedClip[]): number {
 }
 
 /**
- * The same for copies of which the first is to be in time at that beat. An early first hit comes over the end of what lies
- * there, or all would be late for want of room. Behind a take that ends anywhere they can't be in time: it would only cut
- * the take's end.
+ * The same for a copy that begins so much before its beat. An early first hit comes over the end of what lies there, or it
+ * would be late for want of room. Behind a take that ends anywhere it can't be in time: it would only cut the take's end.
  */
-export function beatsToRoomInTime(
-  beat: number,
-  copies: readonly { readonly source: Parameters<typeof earlyBeats>[0]; readonly placed: PlacedClip }[],
-): number {
-  const inTime = copies.map(({ source, placed }) => ({ ...placed, startBeat: placed.startBeat + earlyBeats(source) }));
-  const way = beatsToRoomFor(inTime);
-  return isOnGrid(beat + way) ? way : beatsToRoomFor(copies.map(({ placed }) => placed));
+export function beatsToRoomInTime(copy: PlacedClip, early: number): number {
+  const beat = copy.startBeat + early;
+  const way = beatsToRoomFor([{ ...copy, startBeat: beat }]);
+  return isOnGrid(beat + way) ? way : beatsToRoomFor([copy]);
 }
 
 const playedSpan = (clip: PlacedClip) => ({
