@@ -19,7 +19,7 @@ import { presetChoice } from "./modelPresets.ts";
 import { patientFetch } from "./patientFetch.ts";
 import { NO_TOOLS } from "./providerErrors.ts";
 import { SOUNDS_THAT_FIT } from "./soundsThatFit.ts";
-import { takingTurns } from "./takingTurns.ts";
+import { takingTurns, withShortCallIds } from "./takingTurns.ts";
 
 /** What a request to the agent says about the model: one by name, or a preset, or nothing. */
 interface ModelWish {
@@ -52,7 +52,7 @@ export interface ModelChooser {
  */
 const OWN_SERVER: LanguageModelMiddleware = {
   specificationVersion: "v4",
-  transformParams: async ({ params }) => ({ ...params, prompt: takingTurns(params.prompt) }),
+  transformParams: async ({ params }) => ({ ...params, prompt: withShortCallIds(takingTurns(params.prompt)) }),
   async wrapStream({ doStream }) {
     const { stream, ...answer } = await doStream();
     const sentChars = JSON.stringify(answer.request?.body ?? "", withoutThoughts).length;

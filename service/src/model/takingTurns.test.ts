@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { takingTurns } from "./takingTurns.ts";
+import { takingTurns, withShortCallIds } from "./takingTurns.ts";
 
 const text = (text: string) => ({ type: "text", text }) as const;
 const user = (...texts: string[]) => ({ role: "user" as const, content: texts.map(text) });
@@ -37,4 +37,14 @@ it("lets a chat go on with models that want to be spoken to by turns", () => {
     called,
     played,
   ]);
+});
+
+it("calls each call by nine letters and digits, and its result by the same", () => {
+  const long = "call-550e8400-e29b-41d4";
+  const sent = withShortCallIds([
+    { role: "assistant", content: [{ ...call, toolCallId: long }, call] },
+    { role: "tool", content: [{ ...result, toolCallId: long }, result] },
+  ]);
+  const ids = JSON.stringify(sent).match(/(?<="toolCallId":")[a-z0-9]{9}(?=")/g)!;
+  expect([ids.length, new Set(ids).size, ids.slice(0, 2)]).toEqual([4, 2, ids.slice(2)]);
 });

@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import type { LanguageModelMiddleware } from "ai";
 
 type Options = Parameters<NonNullable<LanguageModelMiddleware["transformParams"]>>[0]["params"];
@@ -27,3 +28,16 @@ const INTERRUPTED: Options["prompt"][number] = {
   role: "assistant",
   content: [{ type: "text", text: "There is a new message for me." }],
 };
+
+/** Some models take no call back whose id hasn't exactly nine letters and digits, and a chat may have begun with others. */
+export const withShortCallIds = (prompt: Options["prompt"]): Options["prompt"] =>
+  prompt.map((message) =>
+    message.role === "assistant" || message.role === "tool"
+      ? ({ ...message, content: message.content.map(withShortId) } as typeof message)
+      : message,
+  );
+
+const withShortId = <Part extends object>(part: Part): Part =>
+  "toolCallId" in part
+    ? { ...part, toolCallId: createHash("sha256").update(String(part.toolCallId)).digest("hex").slice(0, 9) }
+    : part;
