@@ -48,11 +48,12 @@ test("a local model's tool calls have ids that no other conversation has, and it
   expect([new Set(first).size, new Set(second).size, new Set([...first, ...second]).size]).toEqual([1, 1, 2]);
 });
 
-test("a server's first model is asked that can talk, and who has one without tools is told where another is named", async () => {
+test.each(["tools", "chat"])("whose server has a model without %s is told where another is named", async (lack) => {
+  // The first one is passed over: it only compares texts.
   const names = ["nomic-embed-text", "gemma", "qwen"];
   const library = createServer(({ url }, response) => {
     if (url?.endsWith("/models")) return void response.end(JSON.stringify({ data: names.map((id) => ({ id })) }));
-    response.writeHead(400).end('{"error":{"message":"library/gemma does not support tools"}}');
+    response.writeHead(400).end(`{"error":{"message":"library/gemma does not support ${lack}"}}`);
   });
   await once(library.listen(0, "127.0.0.1"), "listening");
   const baseUrl = `http://127.0.0.1:${(library.address() as AddressInfo).port}/v1`;

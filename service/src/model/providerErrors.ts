@@ -12,7 +12,7 @@ interface ModelFailure {
 const CONTEXT_FULL =
   /context.{0,20}(length|window|size)|prompt is too long|request too large|too many tokens|maximum.{0,20}tokens/i;
 const NO_CREDIT = /insufficient_quota|quota|billing|credit balance|payment/i;
-export const NO_TOOLS = /(not|n't) support.{0,40}\b(tool|function)/i;
+export const NO_TOOLS = /(not|n't) support.{0,40}\b(tool|function|chat)/i;
 const OVERLOADED = /overloaded|high demand/i;
 const NO_MODEL = /model.{0,80}(not.{0,5}(found|exist|available|enabled|supported)|does not exist)|model_not_found/i;
 /** Some offer nothing in some countries, or the latest only to whom they have verified. */
