@@ -210,19 +210,21 @@ const SAME_PLACE_BEATS = 0.01;
 const isSamePlace = (one: number, other: number): boolean => Math.abs(one - other) < SAME_PLACE_BEATS;
 
 /**
- * Loops of another tempo follow each other without a gap, and so do their copies: in a row of them, few begin on a beat. The
- * sound that ends last begins with its file, which a take never does, or all end together.
+ * Loops of another tempo follow each other without a gap, and so do their copies. They end together, or in a row of which
+ * few begin on a beat, each with its file: a take never does.
  */
 function areLoops(clips: GroupedClips): boolean {
-  const starts = clips.map(({ startBeat }) => startBeat);
-  const first = Math.min(...starts);
-  const later = starts.filter((start) => start > first + touchBeats());
-  const onBeats = later.filter((start) => isSamePlace(start, Math.round(start)));
+  if (clips.some(({ asset }) => !asset)) return false;
   const end = endOfClips(clips);
   const last = clips.filter((clip) => isSamePlace(endOfClips([clip]), end));
-  const endWithLoop =
-    last.length === clips.length || last.some(({ audioState }) => audioState?.sourceStartSeconds === 0);
-  return clips.every(({ asset }) => asset) && onBeats.length <= later.length / 2 && endWithLoop;
+  if (last.length === clips.length) return true;
+  const second = Math.min(...clips.map(({ startBeat }) => startBeat)) + touchBeats();
+  const later = clips.filter(({ startBeat }) => startBeat > second);
+  const inRow = later.filter(
+    ({ startBeat, audioState }) =>
+      audioState?.sourceStartSeconds === 0 && !isOnGrid(startBeat) && !isSamePlace(startBeat, Math.round(startBeat)),
+  );
+  return inRow.length > later.length / 2 && last.some((clip) => inRow.includes(clip));
 }
 
 /** Copies take the cursor along at once. What gives way to them is seen with them. */

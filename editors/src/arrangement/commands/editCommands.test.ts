@@ -444,6 +444,7 @@ test.each([
   ["the copy of one that is a touch too short, with notes", { loop: [3.99998, 3.99998], notes: [4, 4] }],
   ["a loop, notes, and a voice that came in early", { loop: [8, 4.00002], notes: [8, 4], voice: [7.9, 2] }],
   ["a voice that ends between the beats, with a shorter loop", { loop: [8, 2], voice: [7.9, 3.7] }],
+  ["a loop and another file that rings on", { loop: [8, 3.1], guitar: [8, 3.7] }],
   ["an MP3 file that ends with some silence, with a voice", { loop: [8, 4.15], voice: [7.9, 2] }],
   ["a loop that is a touch too long, with a fill behind it", { loop: [8, 2.00002], fill: [10.00002, 1.6] }],
   ["hits on the beats, of which the last ends between them", { kick: [0, 0.9], snare: [1, 0.5], kick2: [3, 0.4] }],
@@ -453,7 +454,7 @@ test.each([
     const isVoice = name === "voice";
     const range = { sourceStartSeconds: isVoice ? 1 : 0, sourceDurationSeconds: lengthBeats! / 2 };
     const sound = name === "notes" ? {} : { asset: testAsset, audioState: testAudioState(range) };
-    const track = name === "notes" ? 1 : isVoice ? 3 : 2;
+    const track = name === "notes" ? 1 : isVoice || name === "guitar" ? 3 : 2;
     return testClip(11 + index, track, { startBeat: startBeat!, lengthBeats: lengthBeats!, ...sound });
   });
   const original = testClip(20, 2, { startBeat: 40, asset: testAsset, audioState: testAudioState() });
