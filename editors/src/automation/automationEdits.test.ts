@@ -17,9 +17,10 @@ import {
 import { composeStoreSlices } from "@corvane/page/store";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { beginMixerGroupGesture, cancelMixerGroupGesture } from "../mixer/strip/mixerEdits.ts";
-import { createAutomationLane, disableAutomationLane } from "./laneOperations.ts";
+import { createAutomationLane, disableAutomationLane, setAutomationLaneEnabled } from "./laneOperations.ts";
 import { parameterEditGesture } from "./parameterEditGesture.ts";
 import { punchOutLane } from "./recording/punchOut.ts";
+import { punchOutNotices } from "./recording/punchOutNotices.ts";
 
 const projectId = testId(810_001);
 const trackId = testId(1);
@@ -115,6 +116,8 @@ test("a drag takes its lane with it: off as one step to undo, and on again when 
     previewParameterInteraction(effect, generation, { delay: { feedback } });
   };
   const steps = currentHistory()!.undo.length;
+  const told = vi.fn<(message: string) => void>();
+  const stopListening = punchOutNotices.on(told);
 
   move(0.6);
   await vi.waitFor(() => expect(lane().enabled).toBe(false));
@@ -127,4 +130,11 @@ test("a drag takes its lane with it: off as one step to undo, and on again when 
   await vi.waitFor(() => expect(getParameterOverlay(effect)).toBeUndefined());
   expect([lane().enabled, track()?.effects?.delay?.feedback]).toEqual([false, 0.7]);
   expect(currentHistory()?.undo).toHaveLength(steps + 1);
+
+  // Its control alone shows it, by a paler dot.
+  expect(told).toHaveBeenCalledTimes(2);
+  await setAutomationLaneEnabled(projectId, "volume", true);
+  cancelMixerGroupGesture(beginMixerGroupGesture("volume", new Map([[trackId, 0.3]])));
+  expect(told).toHaveBeenCalledTimes(3);
+  stopListening();
 });

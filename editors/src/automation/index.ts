@@ -27,6 +27,7 @@ export {
   type InstrumentAutomationState,
   resolveInstrumentAutomationState,
 } from "./recording/instrumentAutomationState.ts";
+export { tellPunchOut } from "./recording/punchOutNotices.ts";
 export {
   finishAutomationRecording,
   followTransportForRecording,

@@ -232,6 +232,7 @@ test("what keys move is recorded like a touch, and each key goes on from the one
 });
 
 test("a take or a move that can't be saved is told", async () => {
+  await probe("notices.splice(0)");
   await arm("touch");
   await probe("at(4)");
   await probe("play()");

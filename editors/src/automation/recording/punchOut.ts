@@ -2,6 +2,8 @@ import { sessionStore } from "@corvane/page/session";
 import type { AutomationLaneRecord } from "@corvane/project-ops";
 import { disableAutomationLane, setAutomationLaneEnabled } from "../laneOperations.ts";
 import { type HeldGesture, heldParameterGesture } from "../parameterEditGesture.ts";
+import { isLaneEnabled } from "../targets/findLanes.ts";
+import { tellPunchOut } from "./punchOutNotices.ts";
 
 /** Lanes that are being switched off. One that is switched on again is another record. */
 const punchedOut = new WeakSet<AutomationLaneRecord>();
@@ -15,6 +17,7 @@ export function punchOutLane(lane: AutomationLaneRecord): void {
   const drag = dragOf(lane);
   // The lane then stays on, and its control shows that.
   disableAutomationLane(lane, drag?.history).catch(forget);
+  if (isLaneEnabled(lane)) tellPunchOut();
   drag?.putBack.push(() => {
     forget();
     setAutomationLaneEnabled(projectId, lane.id, true, { history: null }).catch(() => {});

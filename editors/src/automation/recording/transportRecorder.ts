@@ -24,6 +24,7 @@ import {
   listKeptAutomation,
   outlastsStudio,
 } from "./keptAutomation.ts";
+import { punchOutNotices } from "./punchOutNotices.ts";
 import { fitRecordedPoints } from "./recordedSpans.ts";
 import { readRecordingBeat, readStopBeat, restartRecordingBeat } from "./recordingBeat.ts";
 import { heardLane, laneContext, listWritePassTargets, seedWritePass } from "./writePasses.ts";
@@ -262,4 +263,5 @@ export function useAutomationTransportRecorder(): void {
   // Another project begins anew.
   useEffect(followTransportForRecording, [projectId]);
   useEffect(() => writeNotices.on((message) => adapter.notify("warn", message)), [adapter]);
+  useEffect(() => punchOutNotices.on((message) => adapter.notify("info", message)), [adapter]);
 }

@@ -29,6 +29,7 @@ import {
   beginValueGesture,
   isLaneEnabled,
   setAutomationLaneEnabled,
+  tellPunchOut,
 } from "../../automation/index.ts";
 
 export type MixerParam = "volume" | "pan";
@@ -185,6 +186,7 @@ export function punchOutTrackAutomation(
     .filter((id) => automationModeOf(id) === "read")
     .flatMap((trackId) => enabledLanesOf(trackId, param));
   for (const { id } of lanes) switchLane(id, false, history);
+  if (lanes.length > 0) tellPunchOut();
   return lanes.map(({ id }) => id);
 }
 
