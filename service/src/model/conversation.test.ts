@@ -139,6 +139,20 @@ it("asks the model to go on with a reply that broke off", async () => {
   expect(await rolesOf(asked, answered({ status: "success" }))).toEqual(["user", "assistant", "tool"]);
 });
 
+it("leaves out a thought to which nothing came any more, and asks again", async () => {
+  const thought = { type: "reasoning", text: "Hm" } as const;
+  const reply = (...parts: UIMessage["parts"]): UIMessage => ({ id: "a", role: "assistant", parts });
+  const writing = { type: "tool-edit_tracks", toolCallId: "c", state: "input-streaming", input: {} } as const;
+  const messages = [asked, reply(thought, { type: "text", text: "Sure" }, thought), asked, reply(thought, writing)];
+  const sent = await modelMessagesOf(messages, { turnAudio: [] });
+  const types = sent.map(({ role, content }) => [role, ...[...content].map((part) => Object(part).type)]);
+  expect(types).toEqual([
+    ["user", "text"],
+    ["assistant", "reasoning", "text"],
+    ["user", "text"],
+  ]);
+});
+
 it("says why a call failed that can't be read, without its text", async () => {
   const told = async (input: string) => {
     const tool = { type: "tool-edit_ravoscript", toolCallId: "c" } as const;

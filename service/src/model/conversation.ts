@@ -64,13 +64,20 @@ export async function modelMessagesOf(
         : selected && { selected };
     converted.push(...(state ? heard.map((each) => withState(each, state)) : heard));
   }
-  const told = converted.filter(({ content }) => content.length > 0);
+  const told = converted.map(withoutLastThoughts).filter(({ content }) => content.length > 0);
   // Some models refuse a conversation that ends with their own words, and others take the reply for finished.
   return told.at(-1)?.role === "assistant" ? [...told, { role: "user", content: BROKEN_OFF }] : told;
 }
 
 const BROKEN_OFF =
   "(The studio: the connection broke here, in the middle of your reply. The person sees what you have written up to here. Go on with the next sentence, without repeating anything.)";
+
+/** A reply that was stopped may end with some. Providers refuse that, and all that is said in the chat from then on. */
+function withoutLastThoughts(message: ModelMessage): ModelMessage {
+  if (message.role !== "assistant" || typeof message.content === "string") return message;
+  const end = message.content.findLastIndex(({ type }) => type !== "reasoning") + 1;
+  return { ...message, content: message.content.slice(0, end) };
+}
 
 /** Each sound behind the words that announce it: with several of them, the model couldn't tell which is which. */
 function withSounds(message: ModelMessage, sounds: ReadonlyMap<unknown, FilePart>): ModelMessage {
