@@ -153,6 +153,22 @@ it("leaves out a thought to which nothing came any more, and asks again", async 
   ]);
 });
 
+it("tells a model what it has said in earlier turns, which its provider may have forgotten", async () => {
+  const reply = (id: string): UIMessage => {
+    const providerMetadata = { openai: { itemId: `${id}-said` }, google: { thoughtSignature: `${id}-signed` } };
+    const call = { toolCallId: id, state: "output-available", input: {}, output: {} } as const;
+    const parts: UIMessage["parts"] = [
+      { type: "reasoning", text: "Hm", providerMetadata },
+      { type: "text", text: "Sure", providerMetadata },
+      { type: "tool-edit_tracks", ...call, callProviderMetadata: providerMetadata },
+    ];
+    return { id, role: "assistant", parts };
+  };
+  const messages = [asked, reply("old"), { ...asked, id: "u2" }, reply("new")];
+  const sent = JSON.stringify(await modelMessagesOf(messages, { turnAudio: [] }));
+  expect(["old-said", "old-signed", "new-said"].map((id) => sent.includes(id))).toEqual([false, true, true]);
+});
+
 it("says why a call failed that can't be read, without its text", async () => {
   const told = async (input: string) => {
     const tool = { type: "tool-edit_ravoscript", toolCallId: "c" } as const;

@@ -54,7 +54,7 @@ export async function modelMessagesOf(
         return told;
       },
     });
-    const heard = own.map((each) => withSounds(each, sounds));
+    const heard = own.map((each) => withSounds(index < askedAt ? inItsOwnWords(each) : each, sounds));
     // Each message means its own by "this", also when the agent comes back to one whose turn was stopped. What was written
     // while the turn goes on has newer names than the studio's state.
     const selected = selectionOf(message, index <= askedAt ? names : undefined);
@@ -77,6 +77,21 @@ function withoutLastThoughts(message: ModelMessage): ModelMessage {
   if (message.role !== "assistant" || typeof message.content === "string") return message;
   const end = message.content.findLastIndex(({ type }) => type !== "reasoning") + 1;
   return { ...message, content: message.content.slice(0, end) };
+}
+
+/**
+ * OpenAI is reminded of what it has said by ids alone. It forgets that after a month, and never knew it by another
+ * account's key: it would refuse all that is said in the chat from then on.
+ */
+function inItsOwnWords(message: ModelMessage): ModelMessage {
+  if ((message.role !== "assistant" && message.role !== "tool") || typeof message.content === "string") return message;
+  const content = message.content.map((part) => {
+    if (!("providerOptions" in part) || !part.providerOptions?.openai) return part;
+    const { providerOptions, ...said } = part;
+    const { openai: _, ...others } = providerOptions;
+    return Object.keys(others).length > 0 ? { ...said, providerOptions: others } : said;
+  });
+  return { ...message, content } as ModelMessage;
 }
 
 /** Each sound behind the words that announce it: with several of them, the model couldn't tell which is which. */
