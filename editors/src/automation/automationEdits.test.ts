@@ -131,7 +131,7 @@ test("a drag takes its lane with it: off as one step to undo, and on again when 
   expect([lane().enabled, track()?.effects?.delay?.feedback]).toEqual([false, 0.7]);
   expect(currentHistory()?.undo).toHaveLength(steps + 1);
 
-  // Its control alone shows it, by a paler dot.
+  // The control itself hardly shows it.
   expect(told).toHaveBeenCalledTimes(2);
   await setAutomationLaneEnabled(projectId, "volume", true);
   cancelMixerGroupGesture(beginMixerGroupGesture("volume", new Map([[trackId, 0.3]])));

@@ -70,8 +70,8 @@ const SECTIONS: readonly { readonly title: string; readonly text: string }[] = [
     title: "Automation",
     text: `<p>Let a value change as the song plays: press the button with the line in the track’s header, then <b>Add
       automation</b>. Double-click in the lane to add points, and drag them. <b>Write</b> records what you move by hand while
-      the song plays. Without it, moving a control switches its automation off: click the small dot on the control to have
-      it back.</p>
+      the song plays. Without it, moving a control switches its automation off: press <b>Disabled</b> beside its lane to
+      have it back.</p>
       <p>It belongs to the track: when you move clips, such as to make room for a bridge, move its points too.</p>`,
   },
   {

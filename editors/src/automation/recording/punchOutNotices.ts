@@ -1,9 +1,9 @@
 import { createEventChannel } from "@corvane/page/store";
 
-/** Heard by the workspace. A control shows that its lane is off only by a paler dot. */
+/** Heard by the workspace. A fader shows that its lane is off only by a paler dot, and a knob of the synthesizer not at all. */
 export const punchOutNotices = createEventChannel<string>("automationPunchOutNotices");
 
 export const tellPunchOut = (): void =>
   punchOutNotices.emit(
-    "You have moved an automated control, so its automation is off. Click the small dot on the control to switch it on again.",
+    "You have moved an automated control, so its automation is off. To switch it on again, press “Disabled” beside its lane.",
   );
