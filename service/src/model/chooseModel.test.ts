@@ -163,10 +163,23 @@ test.each([
   expect(describeModelFailure(refusal)).toEqual({ code, error: expect.not.stringContaining(message) });
 });
 
+const ANTHROPIC_LIMIT =
+  "This request would exceed the rate limit of 30,000 input tokens per minute. Please reduce the prompt length or the maximum tokens requested, or try again later.";
+const GOOGLE_LIMIT =
+  "You exceeded your current quota, please check your plan and billing details. GenerateRequestsPerMinutePerProjectPerModel-FreeTier";
+
 test.each([
+  [ANTHROPIC_LIMIT, "MODEL_PROVIDER_RATE_LIMIT", "4000"],
+  [ANTHROPIC_LIMIT, "CONTEXT_WINDOW_EXCEEDED", "30000"],
+  [GOOGLE_LIMIT, "MODEL_PROVIDER_RATE_LIMIT"],
+  [GOOGLE_LIMIT.replace("Minute", "Day"), "BYOK_BILLING_REQUIRED"],
   ["Request too large for gpt on tokens per min (TPM): Limit 30000, Requested 41234.", "CONTEXT_WINDOW_EXCEEDED"],
   ["Rate limit reached for gpt on tokens per min (TPM): Limit 30000, Used 20000.", "MODEL_PROVIDER_RATE_LIMIT"],
-])("a pause is asked for only where it helps: %s", (message, code) => {
-  const refusal = new APICallError({ message, statusCode: 429, url: "", requestBodyValues: {} });
+])("a pause is asked for only where it helps: %s", (message, code, left = "") => {
+  const responseHeaders = {
+    "anthropic-ratelimit-input-tokens-limit": "30000",
+    "anthropic-ratelimit-input-tokens-remaining": left,
+  };
+  const refusal = new APICallError({ message, statusCode: 429, responseHeaders, url: "", requestBodyValues: {} });
   expect(describeModelFailure(refusal).code).toBe(code);
 });

@@ -10,9 +10,11 @@ interface ModelFailure {
 
 /** A request that is larger than what a new account may send in a minute is "too large": no pause helps it. */
 const CONTEXT_FULL =
-  /context.{0,20}(length|window|size)|prompt is too long|request too large|too many tokens|maximum.{0,20}tokens/i;
-const NO_CREDIT = /insufficient_quota|quota|billing|credit balance|payment/i;
+  /context.{0,20}(length|window|size|limit)|prompt is too long|request too large|too many tokens|maximum.{0,20}tokens/i;
+const NO_CREDIT = /insufficient_quota|quota|billing|credit balance|payment|usage limits/i;
 export const NO_TOOLS = /(not|n't) support.{0,40}\b(tool|function|chat)/i;
+/** Beside it, some advise to ask for fewer tokens, or to look at the billing page. */
+const PER_MINUTE = /per.?minute/i;
 const OVERLOADED = /overloaded|high demand/i;
 const NO_MODEL = /model.{0,80}(not.{0,5}(found|exist|available|enabled|supported)|does not exist)|model_not_found/i;
 /** Some offer nothing in some countries, or the latest only to whom they have verified. */
@@ -32,6 +34,7 @@ export function describeModelFailure(thrown: unknown): ModelFailure {
   if (!APICallError.isInstance(error)) return CONTEXT_FULL.test(messageOf(error)) ? TOO_LONG : UNKNOWN;
   const { statusCode, responseBody = "", message } = error;
   const text = `${message} ${responseBody}`;
+  if (statusCode === 429 && PER_MINUTE.test(text) && !isMoreThanAMinutes(error)) return PAUSE;
   if (CONTEXT_FULL.test(text)) return TOO_LONG;
   if (statusCode === 402 || (statusCode !== 200 && NO_CREDIT.test(text))) {
     const reason = "Your account at the model's provider has no credit left. Check its billing page.";
@@ -45,13 +48,17 @@ export function describeModelFailure(thrown: unknown): ModelFailure {
     return { code: "BYOK_MODEL_NOT_FOUND", error: "The provider doesn't offer this model to you. Choose another one." };
   }
   if (statusCode === 401 || statusCode === 403 || WRONG_KEY.test(text)) return KEY_REFUSED;
-  if (statusCode === 429) {
-    return {
-      code: "MODEL_PROVIDER_RATE_LIMIT",
-      error: "The model's provider asks for a pause. Try again in a minute.",
-    };
-  }
+  if (statusCode === 429) return PAUSE;
   return OVERLOADED.test(text) ? BUSY : UNKNOWN;
+}
+
+/** Anthropic refuses it also after a pause, when the account has all of its next minute left. */
+function isMoreThanAMinutes({ message, responseHeaders = {} }: APICallError): boolean {
+  const [limit, left] = ["limit", "remaining"].map(
+    (name) => responseHeaders[`anthropic-ratelimit-input-tokens-${name}`],
+  );
+  // What is left is told in thousands.
+  return /input tokens/.test(message) && Number(left) >= Number(limit) - 1000;
 }
 
 const messageOf = (error: unknown): string => (isRecord(error) ? String(error.message) : String(error));
@@ -59,6 +66,10 @@ const messageOf = (error: unknown): string => (isRecord(error) ? String(error.me
 const TOO_LONG: ModelFailure = {
   code: "CONTEXT_WINDOW_EXCEEDED",
   error: "The conversation is too long for this model.",
+};
+const PAUSE: ModelFailure = {
+  code: "MODEL_PROVIDER_RATE_LIMIT",
+  error: "The model's provider asks for a pause. Try again in a minute.",
 };
 const KEY_REFUSED: ModelFailure = {
   code: "BYOK_AUTH_FAILED",
