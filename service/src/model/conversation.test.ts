@@ -143,7 +143,9 @@ it("leaves out a thought to which nothing came any more, and asks again", async 
   const thought = { type: "reasoning", text: "Hm" } as const;
   const reply = (...parts: UIMessage["parts"]): UIMessage => ({ id: "a", role: "assistant", parts });
   const writing = { type: "tool-edit_tracks", toolCallId: "c", state: "input-streaming", input: {} } as const;
-  const messages = [asked, reply(thought, { type: "text", text: "Sure" }, thought), asked, reply(thought, writing)];
+  const blank = { type: "text", text: "\n\n" } as const;
+  const sure = reply(thought, { type: "text", text: "Sure" }, thought, blank);
+  const messages = [asked, sure, asked, reply(blank, thought, writing)];
   const sent = await modelMessagesOf(messages, { turnAudio: [] });
   const types = sent.map(({ role, content }) => [role, ...[...content].map((part) => Object(part).type)]);
   expect(types).toEqual([

@@ -72,12 +72,17 @@ export async function modelMessagesOf(
 const BROKEN_OFF =
   "(The studio: the connection broke here, in the middle of your reply. The person sees what you have written up to here. Go on with the next sentence, without repeating anything.)";
 
-/** A reply that was stopped may end with some. Providers refuse that, and all that is said in the chat from then on. */
+/**
+ * A reply that was stopped may end with some, or with the empty line around them. Providers refuse that, and all that is
+ * said in the chat from then on.
+ */
 function withoutLastThoughts(message: ModelMessage): ModelMessage {
   if (message.role !== "assistant" || typeof message.content === "string") return message;
-  const end = message.content.findLastIndex(({ type }) => type !== "reasoning") + 1;
+  const end = message.content.findLastIndex((part) => part.type !== "reasoning" && !isBlank(part)) + 1;
   return { ...message, content: message.content.slice(0, end) };
 }
+
+const isBlank = (part: object): boolean => "text" in part && String(part.text).trim() === "";
 
 /**
  * OpenAI is reminded of what it has said by ids alone. It forgets that after a month, and never knew it by another
