@@ -16,6 +16,7 @@ import type { LocalModel } from "../serviceSettings.ts";
 import type { ProviderKeys } from "../settings/providerKeys.ts";
 import type { UserSettings } from "../settings/userSettings.ts";
 import { presetChoice } from "./modelPresets.ts";
+import { ANY_OPENAI_ACCOUNT } from "./openaiAccounts.ts";
 import { patientFetch } from "./patientFetch.ts";
 import { NO_TOOLS } from "./providerErrors.ts";
 import { SOUNDS_THAT_FIT } from "./soundsThatFit.ts";
@@ -161,8 +162,10 @@ function noKey(switchedOff: readonly ProviderKeyProvider[]): Refusal {
 /** Only the provider that is asked is loaded. */
 async function providerModel(provider: ProviderKeyProvider, apiKey: string, name: string): Promise<LanguageModel> {
   switch (provider) {
-    case "openai":
-      return (await import("@ai-sdk/openai")).createOpenAI({ apiKey })(name);
+    case "openai": {
+      const [{ createOpenAI }, { wrapLanguageModel }] = [await import("@ai-sdk/openai"), await import("ai")];
+      return wrapLanguageModel({ model: createOpenAI({ apiKey })(name), middleware: ANY_OPENAI_ACCOUNT });
+    }
     case "anthropic":
       return (await import("@ai-sdk/anthropic")).createAnthropic({ apiKey })(name.replaceAll(".", "-"));
     case "google": {

@@ -85,8 +85,8 @@ function withoutLastThoughts(message: ModelMessage): ModelMessage {
 const isBlank = (part: object): boolean => "text" in part && String(part.text).trim() === "";
 
 /**
- * OpenAI is reminded of what it has said by ids alone. It forgets that after a month, and never knew it by another
- * account's key: it would refuse all that is said in the chat from then on.
+ * OpenAI gives out its thoughts for the same account alone. After another key was entered, it would refuse them, and with
+ * them all that is said in the chat from then on.
  */
 function inItsOwnWords(message: ModelMessage): ModelMessage {
   if ((message.role !== "assistant" && message.role !== "tool") || typeof message.content === "string") return message;
