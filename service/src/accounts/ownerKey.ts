@@ -11,7 +11,8 @@ export function readOrWriteOwnerKey(dataFolder: string): string {
   const path = pathIn(dataFolder);
   try {
     const key = readOwnerKey(dataFolder);
-    if (key) {
+    // A power cut soon after it was written leaves nothing in it, or zeros, which no request can carry.
+    if (/^[\w-]+$/.test(key)) {
       chmodSync(path, 0o600);
       return key;
     }

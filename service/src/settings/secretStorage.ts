@@ -48,7 +48,7 @@ export function openSealer(dataFolder: string): Sealer {
   const key = () => {
     // A full disk leaves a file without the whole key, with which nothing can have been encrypted.
     const isWhole = statSync(path, { throwIfNoEntry: false })?.size === KEY_BYTES;
-    if (!isWhole) writeFileSync(path, randomBytes(KEY_BYTES), { mode: 0o600 });
+    if (!isWhole) writeFileSync(path, randomBytes(KEY_BYTES), { mode: 0o600, flush: true });
     return readFileSync(path);
   };
   return {
