@@ -10,8 +10,11 @@ import {
   rmSync,
   statSync,
 } from "node:fs";
+import { rename } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { whenFree } from "@corvane/sound-catalog";
 import Database from "better-sqlite3";
+import { renameWhenFree } from "../userPreferences/replaceFile.ts";
 import { DamagedDatabaseError, type DatabaseCheck, findDatabaseDamage, noteDatabaseDamage } from "./databaseDamage.ts";
 import { endLog } from "./leftLog.ts";
 
@@ -98,7 +101,7 @@ export async function copyWhenDue(
     rmSync(draft, { force: true });
     await write(draft);
     if (!isSound(draft)) throw new DamagedDatabaseError(`"${dbPath}" is damaged.`);
-    renameSync(draft, `${dbPath}.copy-${now}`);
+    await whenFree(() => rename(draft, `${dbPath}.copy-${now}`));
     // Those of a clock that was ahead would pass for newer ones until their time comes.
     const copies = listDatabaseCopies(dbPath);
     const kept = copies.filter(({ madeAt }) => madeAt <= now).slice(0, KEPT_COPIES);
@@ -157,7 +160,7 @@ export function replaceDatabase(dbPath: string, write: (draft: string) => void):
     // What was last written may still stand in there, and must not get into the other file.
     if (existsSync(`${dbPath}-wal`)) renameSync(`${dbPath}-wal`, `${former}-wal`);
     rmSync(`${dbPath}-shm`, { force: true });
-    renameSync(draft, dbPath);
+    renameWhenFree(draft, dbPath);
     return former;
   } finally {
     rmSync(draft, { force: true });

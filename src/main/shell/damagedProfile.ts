@@ -1,4 +1,4 @@
-import { existsSync, renameSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { dirname } from "node:path";
 import type { Desktop, DesktopDialogs, MessageBox } from "@corvane/desktop";
 import {
@@ -12,6 +12,7 @@ import {
   restoreDatabaseCopy,
   saveReadableProjects,
 } from "../localProject/index.ts";
+import { renameWhenFree } from "../userPreferences/index.ts";
 
 /**
  * Asks how to go on: with the last sound copy, or with what can still be read. The damaged file is kept in any case. Answers
@@ -32,7 +33,7 @@ export async function replaceDamaged(database: string, dialogs: Pick<DesktopDial
     const kept =
       way === "copy"
         ? restoreDatabaseCopy(database, copy!)
-        : replaceDatabase(database, (place) => renameSync(draft, place));
+        : replaceDatabase(database, (place) => renameWhenFree(draft, place));
     console.warn(`[profile] Went on with ${way === "copy" ? copy!.path : "what could be read"}. Kept: "${kept}".`);
     return true;
   } finally {

@@ -1,3 +1,3 @@
 export { registerUserPreferencesIpc } from "./registerUserPreferencesIpc.ts";
-export { replaceFile } from "./replaceFile.ts";
+export { renameWhenFree, replaceFile } from "./replaceFile.ts";
 export { writeUnsavedPreferences } from "./userPreferences.ts";

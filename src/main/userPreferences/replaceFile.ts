@@ -19,7 +19,7 @@ export function replaceFile(path: string, content: string | Uint8Array): void {
 }
 
 /** On Windows nobody can replace a file while a virus scanner or an indexer reads it, which is over in a moment. */
-function renameWhenFree(from: string, to: string): void {
+export function renameWhenFree(from: string, to: string): void {
   for (let triesLeft = process.platform === "win32" ? TRIES : 1; ; triesLeft -= 1) {
     try {
       renameSync(from, to);

@@ -1,7 +1,8 @@
 import { createHash, randomUUID } from "node:crypto";
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { USER_PRESET_EMBEDDED_CONTENT_HASH_PATTERN, UserPresetError } from "@corvane/sound-catalog";
+import { renameWhenFree } from "../userPreferences/index.ts";
 import { nowIso, type PresetLibrary } from "./presetLibrary.ts";
 
 // The samples that presets play: a file for each content, named by its hash and shared by all presets that play it.
@@ -84,12 +85,12 @@ function assertContent(path: string, content: SampleContent, where: "staged byte
 /** Some systems replace no file that is open or write-protected, but let it be deleted. */
 function promote(staged: string, path: string, content: SampleContent): void {
   try {
-    renameSync(staged, path);
+    renameWhenFree(staged, path);
   } catch (error) {
     if (!["EEXIST", "EPERM", "EACCES"].includes(codeOf(error) ?? "")) throw error;
     if (holdsContent(path, content)) return;
     rmSync(path, { force: true });
-    renameSync(staged, path);
+    renameWhenFree(staged, path);
   }
 }
 

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join, sep } from "node:path";
 import type { DesktopDialogs, PageRequest } from "@corvane/desktop";
 import {
@@ -19,6 +19,11 @@ import { leakScan } from "./leakScan.ts";
 import { closeUserPresetRepository } from "./openUserPresets.ts";
 import { registerUserPresetIpc } from "./registerUserPresetIpc.ts";
 import { duplicateName } from "./userPresetRepository.ts";
+
+vi.mock("node:fs", async (load) => {
+  const files = await load<typeof import("node:fs")>();
+  return { ...files, renameSync: vi.fn(files.renameSync) };
+});
 
 const PROJECT = testId(1);
 const UNKNOWN = testId(99);
@@ -137,6 +142,19 @@ describe("the preset library", () => {
       `[local-project] skipped 1 unreadable user preset(s): ${broken.id}: ${reason}`,
     );
     expect(await ask("get", broken.id)).toEqual({ ok: false, code: "UNSUPPORTED_SCHEMA", message: reason });
+  });
+
+  it("waits on Windows until a virus scanner has read a sample, which can't get its name before", async () => {
+    const platform = Object.getOwnPropertyDescriptor(process, "platform")!;
+    onTestFinished(() => void Object.defineProperty(process, "platform", platform));
+    const patch = patchPlaying(await projectSample(2));
+    Object.defineProperty(process, "platform", { ...platform, value: "win32" });
+    const refuse = () => {
+      throw Object.assign(new Error("EPERM"), { code: "EPERM" });
+    };
+    for (let scans = 0; scans < 3; scans++) vi.mocked(renameSync).mockImplementationOnce(refuse);
+    await succeed("save", { name: "Warm", patch });
+    expect(sampleFiles()).toHaveLength(1);
   });
 
   it("says how to mend a sample that was lost or damaged, and mends it with the next save", async () => {
