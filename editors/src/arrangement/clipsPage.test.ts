@@ -93,6 +93,18 @@ test("a clip moves to another track, makes room there, and comes back with one u
   await expect.poll(() => places(VERSE_BASS, VERSE_CHORDS)).toEqual(before);
 });
 
+test("on a Mac, a press with Ctrl opens the menu and drags no clip", async () => {
+  const before = await places(VERSE_BASS);
+  await page.evaluate(() =>
+    Object.defineProperty(navigator, "userAgent", { value: "Macintosh; Intel Mac OS X", configurable: true }),
+  );
+  await page.keyboard.down("Control");
+  await drag(title(1, 20), [2 * BEAT, 0]);
+  await page.keyboard.up("Control");
+  await page.evaluate(() => Reflect.deleteProperty(navigator, "userAgent"));
+  expect(await places(VERSE_BASS)).toEqual(before);
+});
+
 test("an edge that is pulled with an unsteady hand leaves the clip on its track", async () => {
   const before = await places(VERSE_BASS);
   const edge = [32 * BEAT - 4, LANE + 6] as const;

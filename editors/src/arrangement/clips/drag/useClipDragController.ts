@@ -2,7 +2,7 @@ import { batchAppViewUpdates, getAppView, selectionStore } from "@corvane/page/a
 import { DOUBLE_CLICK_REACH_PX, isPointerHeld } from "@corvane/page/keyboard";
 import { applyClipUpdate, placeCursorAt, trimAudioClipByDuration } from "@corvane/page/project/edit";
 import { selectTrack } from "@corvane/page/project/read";
-import { type GesturePoint, runGesture } from "@corvane/page/ui";
+import { type BeginGesture, type GesturePoint, runGesture } from "@corvane/page/ui";
 import { type ClipRecord, type ProjectTempo, valuesEqual } from "@corvane/project-ops";
 import { type KeyboardEvent, type PointerEvent, type RefObject, useEffect, useMemo, useRef } from "react";
 import { holdViewDuring } from "../../../timeline/scroll/followingView.ts";
@@ -73,7 +73,7 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
       const { lanesViewportRef, pixelsPerBeat } = latestHost.current;
       const lanes = lanesViewportRef.current;
       event.stopPropagation();
-      if (!lanes || !(pixelsPerBeat > 0) || event.button !== 0 || !event.isPrimary) return;
+      if (!lanes || !(pixelsPerBeat > 0) || !event.isPrimary) return;
       cancelGesture.current?.();
       const press = event.nativeEvent;
       // A double click opens the clip, also when the hand slips a little.
@@ -83,7 +83,8 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
         travelBetween(lastPress, event) < DOUBLE_CLICK_REACH_PX;
       lastPress = event;
       const threshold = mode === "move" && isSecond ? DOUBLE_CLICK_REACH_PX : CLIP_DRAG_THRESHOLD_PX;
-      const beginDrag = () => holdViewDuring(clipGesture(clip, mode, press, threshold));
+      const beginDrag: BeginGesture = ({ button }) =>
+        button === 0 ? holdViewDuring(clipGesture(clip, mode, press, threshold)) : undefined;
       cancelGesture.current = runGesture(lanes, press, beginDrag, threshold);
     }
 
