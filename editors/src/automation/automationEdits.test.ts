@@ -16,6 +16,7 @@ import {
 } from "@corvane/page/project/read";
 import { composeStoreSlices } from "@corvane/page/store";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { applyTrackEffectsEdit } from "../effects/automationBinding/applyTrackEffectsEdit.ts";
 import { beginMixerGroupGesture, cancelMixerGroupGesture } from "../mixer/strip/mixerEdits.ts";
 import { createAutomationLane, disableAutomationLane, setAutomationLaneEnabled } from "./laneOperations.ts";
 import { parameterEditGesture } from "./parameterEditGesture.ts";
@@ -137,4 +138,14 @@ test("a drag takes its lane with it: off as one step to undo, and on again when 
   cancelMixerGroupGesture(beginMixerGroupGesture("volume", new Map([[trackId, 0.3]])));
   expect(told).toHaveBeenCalledTimes(3);
   stopListening();
+});
+
+test("a value that is typed, turned by the wheel or reset is undone together with its lane, too", async () => {
+  const lane = () => getAppView().entities.automationLanes.get("feedback")!;
+  await setAutomationLaneEnabled(projectId, "feedback", true);
+  const steps = currentHistory()!.undo.length;
+  punchOutLane(lane());
+  await applyTrackEffectsEdit(trackId, { delay: { feedback: 0.4 } });
+  expect([lane().enabled, track()?.effects?.delay?.feedback]).toEqual([false, 0.4]);
+  expect(currentHistory()?.undo).toHaveLength(steps + 1);
 });

@@ -27,9 +27,25 @@ const keyOf = ({ domain, trackId }: ParameterTarget) => `${domain}:${trackId}`;
 export const heldParameterGesture = (target: ParameterTarget): HeldGesture | undefined =>
   heldGestures.get(keyOf(target));
 
+/** Of what a value that is set without a drag changes beside itself, just before it is written. */
+let leading: { readonly key: string; readonly history: HistoryGesture } | null = null;
+
+/** For a change that is undone together with the value that is written at the same moment. */
+export function leadParameterEdit(target: ParameterTarget): HistoryGesture {
+  const history = beginValueGesture("automation");
+  leading = { key: keyOf(target), history };
+  queueMicrotask(() => {
+    leading = null;
+    history.seal();
+  });
+  return history;
+}
+
 /** For an edit of its own. While a control of the track is held, the edit joins that movement, and this one stays empty. */
-export const beginParameterEdit = (target: ParameterTarget, label: HistoryLabel): HistoryGesture =>
-  heldParameterGesture(target) ? beginHistoryGesture(label) : beginValueGesture(label);
+export function beginParameterEdit(target: ParameterTarget, label: HistoryLabel): HistoryGesture {
+  if (heldParameterGesture(target)) return beginHistoryGesture(label);
+  return leading?.key === keyOf(target) ? leading.history : beginValueGesture(label);
+}
 
 interface ParameterEditGesture extends EditGesture {
   /** Answers the generation with which the movement is previewed. */

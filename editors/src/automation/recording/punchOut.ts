@@ -1,7 +1,8 @@
+import type { ParameterTarget } from "@corvane/page/project/read";
 import { sessionStore } from "@corvane/page/session";
 import type { AutomationLaneRecord } from "@corvane/project-ops";
 import { disableAutomationLane, setAutomationLaneEnabled } from "../laneOperations.ts";
-import { type HeldGesture, heldParameterGesture } from "../parameterEditGesture.ts";
+import { heldParameterGesture, leadParameterEdit } from "../parameterEditGesture.ts";
 import { isLaneEnabled } from "../targets/findLanes.ts";
 import { tellPunchOut } from "./punchOutNotices.ts";
 
@@ -14,9 +15,10 @@ export function punchOutLane(lane: AutomationLaneRecord): void {
   if (!projectId || punchedOut.has(lane)) return;
   punchedOut.add(lane);
   const forget = () => void punchedOut.delete(lane);
-  const drag = dragOf(lane);
+  const edited = editedBy(lane);
+  const drag = edited && heldParameterGesture(edited);
   // The lane then stays on, and its control shows that.
-  disableAutomationLane(lane, drag?.history).catch(forget);
+  disableAutomationLane(lane, drag?.history ?? (edited && leadParameterEdit(edited))).catch(forget);
   if (isLaneEnabled(lane)) tellPunchOut();
   drag?.putBack.push(() => {
     forget();
@@ -24,7 +26,7 @@ export function punchOutLane(lane: AutomationLaneRecord): void {
   });
 }
 
-function dragOf({ target }: AutomationLaneRecord): HeldGesture | undefined {
+function editedBy({ target }: AutomationLaneRecord): ParameterTarget | undefined {
   if (target.kind === "master") return undefined;
-  return heldParameterGesture({ domain: target.kind === "instrument" ? "device" : "effect", trackId: target.trackId });
+  return { domain: target.kind === "instrument" ? "device" : "effect", trackId: target.trackId };
 }

@@ -5,5 +5,5 @@ export const punchOutNotices = createEventChannel<string>("automationPunchOutNot
 
 export const tellPunchOut = (): void =>
   punchOutNotices.emit(
-    "You have moved an automated control, so its automation is off. To switch it on again, press “Disabled” beside its lane.",
+    "You have moved an automated control, so its automation is off. To have it back, undo, or show the track's automation lanes and press “Disabled” there.",
   );
