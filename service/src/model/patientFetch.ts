@@ -6,7 +6,9 @@ import { addAbortSignal, Readable } from "node:stream";
 /** As `fetch`, which takes five minutes of silence for a failure: a slow computer may think for longer. */
 export const patientFetch: typeof fetch = async (address, options) => {
   const request = new Request(address, options);
-  const { url, method, signal } = request;
+  const { url, method } = request;
+  // The request's own one is forgotten once memory has been cleared.
+  const signal = options?.signal ?? request.signal;
   const body = Buffer.from(await request.arrayBuffer());
   const headers = { ...Object.fromEntries(request.headers), "content-length": body.length };
   const asking = (url.startsWith("https:") ? https : http).request(url, { method, headers, signal });
